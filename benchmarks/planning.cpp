@@ -130,7 +130,8 @@ void BM_NearestNode(benchmark::State& state) {
   QORPolyPPRRTNode* node;
   for (int i = 0; i < state.range(1); ++i)
     tree->AddConfiguration(space->GetRandomPosition(), tree->GetRoot());
-  for (auto _ : state) benchmark::DoNotOptimize(tree->GetNearestNeighbor(*space->GetRandomPosition(), node));
+  for (auto _ : state)
+    benchmark::DoNotOptimize(tree->GetNearestNeighbor(space->GetRandomPosition().get(), node));
 }
 BENCHMARK(BM_NearestNode)
     ->ArgNames({"motion", "nodes"})

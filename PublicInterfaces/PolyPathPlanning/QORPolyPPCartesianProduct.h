@@ -20,11 +20,13 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   using Factors = std::vector<std::unique_ptr<QORPolyPPTopologicalSpace>>;
   /// The largest number of configurations on one segment.
   static constexpr unsigned MaxInterpolationSteps = 1 << 22;
+  /// Stands for a number of configurations that cannot be counted.
+  static constexpr unsigned Uncountable = ~0u;
   static constexpr double NoLimit = std::numeric_limits<double>::infinity();
 
   /// Makes the product of the factors, in their order. Null factors are left out.
   explicit QORPolyPPCartesianProduct(Factors factors,
-                                     zul::SharedPtr<const QORPolyPPConfigurationDistance> distance = {});
+                                     zul::SharedPtr<QORPolyPPConfigurationDistance> distance = {});
   QORPolyPPCartesianProduct(const QORPolyPPCartesianProduct&) = delete;
   QORPolyPPCartesianProduct& operator=(const QORPolyPPCartesianProduct&) = delete;
   /// Returns the same space with the same distance, which draws from another generator. A solver's threads
@@ -49,6 +51,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   HRESULT SetSpaceLimits(int coordinate, double low, double high);
   HRESULT GetSpaceLimits(int coordinate, double& low, double& high) const;
   void GetSpaceLimits(std::vector<double>& low, std::vector<double>& high) const;
+  /// Writes them into two arrays, low and high, which have room for all coordinates.
+  void GetSpaceLimits(double* const limits[2]) const;
   bool IsInsideLimits(const QORPolyPPPosition& position) const;
   HRESULT ClampToLimits(QORPolyPPPosition& position) const;
 
@@ -63,7 +67,7 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
                         double limit = NoLimit) const;
   double Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
   /// Returns the problem's own distance, which may be null.
-  const zul::SharedPtr<const QORPolyPPConfigurationDistance>& GetDistance() const { return _distance; }
+  const zul::SharedPtr<QORPolyPPConfigurationDistance>& GetDistance() const { return _distance; }
   /// Writes an image of the configuration in flat space, `GetImageDimension` numbers long. No two images are
   /// farther apart than `SquareDistance(..., true)` says, so searches for near configurations can skip by
   /// them. The dimension is 0 when the problem's own distance gives no images.
@@ -79,6 +83,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   /// widened by a length. Returns null if values are missing.
   virtual QORPolyPPPositionPtr GetRandomPosition(const std::vector<double>& low,
                                                  const std::vector<double>& high, double margin) const;
+  /// Does the same with two arrays, low and high.
+  QORPolyPPPositionPtr GetRandomPosition(const double* const box[2], double margin) const;
   /// Returns a random configuration at most `radius` from the centre in each factor, or null unless the
   /// radius is above 0.
   virtual QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double radius) const;
@@ -94,10 +100,10 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
                                            QORPolyConcentricIterator* iterator, double ratio) const;
 
   /// Returns how many configurations between a and b keep neighbours closer than about a step. Returns
-  /// nothing if they cannot be counted: the step is not above 0, the length is not finite, or they are more
-  /// than `MaxInterpolationSteps`.
-  virtual std::optional<unsigned> GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                                                       double step, bool useDistance) const;
+  /// `Uncountable` if the step is not above 0, the length is not finite, or they are more than
+  /// `MaxInterpolationSteps`.
+  virtual unsigned GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double step,
+                                        bool useDistance) const;
   // A derived class may have a way of its own between two configurations. The forms that count call each
   // other in the order in which they stand here, so overriding the last is enough. An override may return
   // null or a configuration of the type `Invalid` where there is none. Segment tests go the same way.
@@ -116,7 +122,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
                                                         const QORPolyPPPosition& b, double step,
                                                         unsigned& count, bool useDistance) const;
-  /// Returns `count` configurations evenly between a and b, which are not among them.
+  /// Returns `count` configurations evenly between a and b, which are not among them, and none for
+  /// `Uncountable`.
   virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
                                                         const QORPolyPPPosition& b, unsigned count) const;
   /// The same: a whole number is a count, never a fraction of the way.
@@ -159,9 +166,9 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   };
 
   Factors _factors;
-  std::vector<unsigned> _first;                                    ///< of each factor
-  std::vector<Place> _index;                                       ///< where each coordinate lives
-  zul::SharedPtr<const QORPolyPPConfigurationDistance> _distance;  ///< may be null
+  std::vector<unsigned> _first;                              ///< of each factor
+  std::vector<Place> _index;                                 ///< where each coordinate lives
+  zul::SharedPtr<QORPolyPPConfigurationDistance> _distance;  ///< may be null
 };
 
 using QORPolyPPSpacePtr = zul::SharedPtr<const QORPolyPPCartesianProduct>;

@@ -10,8 +10,7 @@ class QORPolyPPPosition;
 class QOR_EXPORT QORPolyPPConfigurationDistance : public QORPolyRefCounted {
  public:
   /// Writes the squared distance. If this fails, the plain distance is taken.
-  virtual HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                                 double& square) const = 0;
+  virtual HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& square) = 0;
   /// Writes a length that no point of the moving thing exceeds on its way along the segment, and of which
   /// each piece of the segment has its share. Segment tests count their steps by it, or by the distance if
   /// this fails.

@@ -114,13 +114,13 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
 
   /// Adds a segment that is known to be free. If a checker is given, it refuses one that is not.
   HRESULT InsertSegment(QORPolyPPPositionPtr a, QORPolyPPPositionPtr b,
-                        QORPolyPPConfigurationChecker* checker);
+                        const zul::SharedPtr<QORPolyPPConfigurationChecker>& checker);
   const std::vector<std::pair<QORPolyPPPositionPtr, QORPolyPPPositionPtr>>& GetInsertedSegments() const {
     return _segments;
   }
   /// Returns the configurations to which inserted segments join this one: first the ends of those that begin
   /// there, then the beginnings of those that end there.
-  std::vector<QORPolyPPPositionPtr> GetUserEdgeFrom(const QORPolyPPPosition& configuration) const;
+  std::vector<QORPolyPPPositionPtr> GetUserEdgeFrom(const QORPolyPPPositionPtr& configuration) const;
 
   void RegisterObserver(zul::SharedPtr<QORPolyPPDefinitionObserver> observer);
   void UnregisterObserver(const QORPolyPPDefinitionObserver* observer) { std::erase(_observers, observer); }

@@ -14,6 +14,7 @@
 #include "QORResult.h"
 
 class QORDynamicKDTree;
+struct QORDynamicKDTreeNode;
 
 /// A random tree of configurations, each reached from its parent along a free segment. It owns its nodes. Any
 /// number of threads may ask for near nodes while others insert; none of them waits for another.
@@ -31,7 +32,7 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
 
   struct PPNodeAndDist_st {
     QORPolyPPRRTNode* node;
-    double squareDistance;
+    double distance;
   };
 
   /// Only a tree made with `withPicker` can hand out random nodes.
@@ -59,19 +60,40 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   /// that is removed already, and E_FAIL for the root.
   HRESULT RemoveNode(QORPolyPPRRTNode& node);
 
-  // The next three return E_FAIL for a tree without a root, and for a configuration that has not as many
-  // coordinates. `useDistance` takes the problem's own distance instead of the plain one.
+  // The next three return E_FAIL for a tree without a root, and for a configuration that is null or has not
+  // as many coordinates. `useDistance` takes the problem's own distance instead of the plain one.
 
   /// Writes the nearest node, or null if there is none.
-  HRESULT GetNearestNeighbor(const QORPolyPPPosition& configuration, QORPolyPPRRTNode*& node,
+  HRESULT GetNearestNeighbor(const QORPolyPPPosition* configuration, QORPolyPPRRTNode*& node,
                              bool useDistance = true) const;
   /// Writes all nodes within a radius, the nearest first.
-  HRESULT GetNearestNeighbors(const QORPolyPPPosition& configuration, double radius,
+  HRESULT GetNearestNeighbors(const QORPolyPPPosition* configuration, double radius,
                               std::vector<QORPolyPPRRTNode*>& nodes, bool useDistance = true) const;
   /// Writes the nearest nodes into an array of `count` pointers, the nearest one last. If the tree has fewer
   /// nodes, the first pointers are null.
-  HRESULT GetNearestNeighbors(const QORPolyPPPosition& configuration, QORPolyPPRRTNode** nodes, int count,
+  HRESULT GetNearestNeighbors(const QORPolyPPPosition* configuration, QORPolyPPRRTNode** nodes, int count,
                               bool useDistance = true) const;
+
+  // These look through a part of an index of the caller's, in which nodes are filed under the images that the
+  // configuration space gives of them: all that is below one of the index's nodes, so any number of parts can
+  // be searched one after the other. Nothing below is nearer than `lowerBound`, which is 0 if it is not
+  // known. `distance` is how near a node must be to count, and becomes smaller with what is found.
+  // E_INVALIDARG without a configuration, and E_FAIL if its space has no images.
+
+  /// Replaces `nearest` if there is a nearer one.
+  HRESULT Search(const QORDynamicKDTreeNode* from, const QORPolyPPPosition* configuration,
+                 QORPolyPPRRTNode*& nearest, double lowerBound, double& distance,
+                 bool useDistance = true) const;
+  /// Adds all nodes within a radius to those found before, the nearest first, whose distance is written.
+  HRESULT Search(const QORDynamicKDTreeNode* from, const QORPolyPPPosition* configuration,
+                 std::deque<PPNodeAndDist_st>& nodes, double radius, double lowerBound, double& distance,
+                 bool useDistance = true) const;
+  /// Keeps the nearest nodes in an array of `count` pointers, the nearest one last, with their distances in
+  /// another one. Pointers that are null count as free. Once none is left, the largest distance is written.
+  HRESULT Search(const QORDynamicKDTreeNode* from, const QORPolyPPPosition* configuration,
+                 QORPolyPPRRTNode** nodes, double* distances, int count, double lowerBound, double& distance,
+                 bool useDistance = true) const;
+
   /// Returns a random node. Those that were picked often become less likely: the weight of a node is 1 / (1 +
   /// picks). Returns null without a picker, and in a tree with nothing but its root.
   QORPolyPPRRTNode* GetRandomNode();
@@ -105,7 +127,12 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
                              double costToParent);
   void UpdateIndex();
   /// Shows it all nodes that may be near enough.
-  HRESULT Search(const QORPolyPPPosition& configuration, bool useDistance, NearNodes& near) const;
+  HRESULT Search(const QORPolyPPPosition* configuration, bool useDistance, NearNodes& near) const;
+  /// Does the same with a part of an index that holds for the distance asked for.
+  static void SearchIndex(const QORDynamicKDTreeNode& from, const QORPolyPPCartesianProduct& space,
+                          const QORPolyPPPosition& configuration, NearNodes& near);
+  static HRESULT Search(const QORDynamicKDTreeNode* from, const QORPolyPPPosition* configuration,
+                        bool useDistance, NearNodes& near);
 
   mutable std::shared_mutex _lock;      ///< for the next members: exclusive for changes
   std::deque<QORPolyPPRRTNode> _nodes;  ///< the root first, removed ones included

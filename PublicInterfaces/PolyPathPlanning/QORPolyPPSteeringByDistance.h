@@ -6,7 +6,7 @@
 class QOR_EXPORT QORPolyPPSteeringByDistance : public QORPolyPPSteeringOperator {
  public:
   explicit QORPolyPPSteeringByDistance(double maximum) : _maximum(maximum) {}
-  bool Steer(const QORPolyPPRRTNode& node, QORPolyPPPosition& sample) const override;
+  bool Steer(const QORPolyPPRRTNode& node, QORPolyPPPosition& sample) override;
 
  private:
   double _maximum;

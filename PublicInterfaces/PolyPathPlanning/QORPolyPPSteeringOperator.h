@@ -8,5 +8,5 @@ class QOR_EXPORT QORPolyPPSteeringOperator : public QORPolyRefCounted {
  public:
   /// Moves the sample, if the operator wants to. The solver goes on whatever the answer; the operators of the
   /// library return true.
-  virtual bool Steer(const QORPolyPPRRTNode& /*node*/, QORPolyPPPosition& /*sample*/) const { return true; }
+  virtual bool Steer(const QORPolyPPRRTNode& /*node*/, QORPolyPPPosition& /*sample*/) { return true; }
 };

@@ -11,8 +11,8 @@ class QOR_EXPORT QORPolyPPTargetDefinitionDistance : public QORPolyPPTargetDefin
   void SetValidLastSegment(bool valid) { _validLastSegment = valid; }
   bool GetValidLastSegment() const { return _validLastSegment; }
   bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPosition& candidate,
-                     QORPolyPPConfigurationChecker* checker) const override;
-  std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition&) const override {
+                     QORPolyPPConfigurationChecker* checker) override;
+  std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition&) override {
     return {_target};
   }
 

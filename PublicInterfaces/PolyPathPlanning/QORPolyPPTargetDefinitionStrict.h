@@ -7,8 +7,8 @@ class QOR_EXPORT QORPolyPPTargetDefinitionStrict : public QORPolyPPTargetDefinit
  public:
   explicit QORPolyPPTargetDefinitionStrict(QORPolyPPPositionPtr target) : _target(std::move(target)) {}
   bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPosition& candidate,
-                     QORPolyPPConfigurationChecker* checker) const override;
-  std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition&) const override {
+                     QORPolyPPConfigurationChecker* checker) override;
+  std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition&) override {
     return {_target};
   }
 

@@ -6,13 +6,14 @@
 /// Follows the runs of a solver, on the thread that runs it.
 class QOR_EXPORT QORPolyPathPlanningObserver : public QORPolyRefCounted {
  public:
-  virtual void OnProblemDefinition(const QORPolyPPDefinition& definition) = 0;
+  virtual void OnProblemDefinition(QORPolyPPDefinition* definition) = 0;
   virtual void OnRunStepBegin() = 0;
   virtual void OnRunStepEnd(HRESULT result) = 0;
-  /// Is told a way from the last target to the next one. Returns true to put it in its place, and false to go
-  /// on searching for another one.
-  virtual bool OnPathFound(const QORPolyPPPath& /*path*/, const zul::SharedPtr<QORPolyPPRRT>& /*startTree*/,
-                           const zul::SharedPtr<QORPolyPPRRT>& /*targetTree*/) {
+  /// Is given a way from the last target to the next one. Returns true to put it in its place, and false to
+  /// go on searching for another one.
+  virtual bool OnPathFound(std::unique_ptr<QORPolyPPPath> /*path*/,
+                           zul::SharedPtr<QORPolyPPRRT>& /*startTree*/,
+                           zul::SharedPtr<QORPolyPPRRT>& /*targetTree*/) {
     return true;
   }
 };

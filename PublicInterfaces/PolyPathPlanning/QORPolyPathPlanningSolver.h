@@ -48,13 +48,13 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// What a move costs; the base takes its length. All threads of a run ask the same object at once.
   class QOR_EXPORT QORPolyPPCostFunction : public QORPolyRefCounted {
    public:
-    virtual double Cost(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
+    virtual double Cost(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   };
   /// Trees that look for short ways instead of any way.
   struct PPRRTStarParameters_st {
     bool UseRRTStar = false;  ///< a new node hangs below the near node that makes its way cheapest
     bool Rewire = false;      ///< and near nodes move below it when that is cheaper for them
-    zul::SharedPtr<const QORPolyPPCostFunction> CostFunction = zul::MakeShared<QORPolyPPCostFunction>();
+    zul::SharedPtr<QORPolyPPCostFunction> CostFunction = zul::MakeShared<QORPolyPPCostFunction>();
     int NbNeighbors = 8;
   };
 

@@ -7,20 +7,20 @@
 /// Derive from it to follow how the trees of a solver grow. The threads of a run take turns to call it.
 class QOR_EXPORT QORPolyPathPlanningSolverCallback : public QORPolyRefCounted {
  public:
-  /// Is told that a tree grew by a configuration. The parent is null for its root. With `onContact`, an
-  /// obstacle stopped the extension there.
-  virtual void AddConfiguration(QORPolyPPPosition& configuration, QORPolyPPRRTNode* parent, bool onContact,
-                                bool fromTarget) = 0;
+  /// Is told that a tree grew by a configuration. The parent is null for its root. `onContact` is 1 where an
+  /// obstacle stopped the extension, and `fromTarget` is 1 for the tree that grows from the target.
+  virtual void AddConfiguration(QORPolyPPPosition* configuration, QORPolyPPRRTNode* parent,
+                                unsigned char onContact, int fromTarget) = 0;
   /// Is told the same of a configuration that the caller asked for.
-  virtual void AddManualConfiguration(QORPolyPPPosition& configuration, QORPolyPPRRTNode* parent,
-                                      bool onContact, bool fromTarget) {
+  virtual void AddManualConfiguration(QORPolyPPPosition* configuration, QORPolyPPRRTNode* parent,
+                                      unsigned char onContact, int fromTarget) {
     AddConfiguration(configuration, parent, onContact, fromTarget);
   }
-  virtual void TestConfiguration(const QORPolyPPPosition& /*configuration*/, int /*result*/) {}
+  virtual void TestConfiguration(const QORPolyPPPosition* /*configuration*/, int /*result*/) {}
   /// Is told that nothing could be reached from there towards the sample.
-  virtual void RejectConfiguration(const QORPolyPPPosition& /*sample*/, const QORPolyPPPosition& /*from*/) {}
-  virtual void ReachedTarget(const QORPolyPPPosition& /*target*/, bool /*last*/) {}
-  virtual void RewireNode(const QORPolyPPRRTNode& /*node*/, const QORPolyPPRRTNode* /*oldParent*/,
+  virtual void RejectConfiguration(const QORPolyPPPosition* /*sample*/, const QORPolyPPPosition* /*from*/) {}
+  virtual void ReachedTarget(QORPolyPPPosition* /*target*/, unsigned char /*last*/) {}
+  virtual void RewireNode(QORPolyPPRRTNode& /*node*/, const QORPolyPPRRTNode* /*oldParent*/,
                           const QORPolyPPRRTNode* /*newParent*/) {}
 
   /// Whenever several threads may be calling, the solver holds this lock around the operations above.

@@ -23,10 +23,10 @@ TEST_F(Definition, LeadsOverPositionsAndTargetsAgainAndAgain) {
   struct Diary : QORPolyPPDefinitionObserver {
     std::string text;
     void Note(char kind, const Position& p) { text += kind + std::to_string(std::lround(p[0])); }
-    void OnStart(const Position& p) override { Note('s', p); }
-    void OnTarget(const Position& p) override { Note('t', p); }
-    void OnBlackHole(const Position& p) override { Note('b', p); }
-    void OnIntermediateTarget(const Position& p) override { Note('i', p); }
+    void OnStart(Position* p) override { Note('s', *p); }
+    void OnTarget(Position* p) override { Note('t', *p); }
+    void OnBlackHole(Position* p) override { Note('b', *p); }
+    void OnIntermediateTarget(Position* p) override { Note('i', *p); }
   };
   for (const int x : {1, 2, 3, 4})
     ASSERT_EQ(definition.AppendIntermediateTarget(
@@ -107,7 +107,7 @@ TEST_F(Definition, KnowsEdgesFromBothEnds) {
   EXPECT_EQ(definition.InsertSegment(a, At(std::nan("")), nullptr), E_FAIL);
   EXPECT_EQ(definition.InsertSegment(a, b, &planner.GetChecker()), S_OK);
   EXPECT_EQ(definition.InsertSegment(b, c, nullptr), S_OK);
-  EXPECT_EQ(definition.GetUserEdgeFrom(*b), (std::vector{c, a}));
+  EXPECT_EQ(definition.GetUserEdgeFrom(b), (std::vector{c, a}));
 }
 
 }  // namespace

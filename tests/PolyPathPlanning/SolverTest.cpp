@@ -52,7 +52,7 @@ struct Problem {
 
 QORPolyPPPositionPtr GetNearest(const QORPolyPPRRT& tree, const QORPolyPPPosition& configuration) {
   QORPolyPPRRTNode* node;
-  EXPECT_EQ(tree.GetNearestNeighbor(configuration, node), S_OK);
+  EXPECT_EQ(tree.GetNearestNeighbor(&configuration, node), S_OK);
   return node->GetConfiguration();
 }
 
@@ -333,13 +333,13 @@ TEST(Solver, RefusesProblemsWithoutEnds) {
 class Judge : public QORPolyPathPlanningObserver {
  public:
   int refused = 0, accepted = 0;
-  void OnProblemDefinition(const QORPolyPPDefinition&) override {}
+  void OnProblemDefinition(QORPolyPPDefinition*) override {}
   void OnRunStepBegin() override {}
   void OnRunStepEnd(HRESULT) override {}
-  bool OnPathFound(const QORPolyPPPath& path, const zul::SharedPtr<QORPolyPPRRT>& start,
-                   const zul::SharedPtr<QORPolyPPRRT>& target) override {
-    EXPECT_EQ(path[1], start->GetRoot()->GetConfiguration());
-    EXPECT_EQ(path[path.Size()], target->GetRoot()->GetConfiguration());
+  bool OnPathFound(std::unique_ptr<QORPolyPPPath> path, zul::SharedPtr<QORPolyPPRRT>& start,
+                   zul::SharedPtr<QORPolyPPRRT>& target) override {
+    EXPECT_EQ((*path)[1], start->GetRoot()->GetConfiguration());
+    EXPECT_EQ((*path)[path->Size()], target->GetRoot()->GetConfiguration());
     const bool accept = refused >= 3 * (accepted + 1);
     ++(accept ? accepted : refused);
     return accept;
@@ -349,10 +349,10 @@ class Judge : public QORPolyPathPlanningObserver {
 class Follower : public QORPolyPathPlanningSolverCallback {
  public:
   int roots = 0, nodes = 0, targets = 0;
-  void AddConfiguration(QORPolyPPPosition&, QORPolyPPRRTNode* parent, bool, bool) override {
+  void AddConfiguration(QORPolyPPPosition*, QORPolyPPRRTNode* parent, unsigned char, int) override {
     ++(parent ? nodes : roots);
   }
-  void ReachedTarget(const QORPolyPPPosition&, bool last) override { targets += last ? 100 : 1; }
+  void ReachedTarget(QORPolyPPPosition*, unsigned char last) override { targets += last ? 100 : 1; }
 };
 
 TEST(Solver, PassesAllTargetsInOrder) {

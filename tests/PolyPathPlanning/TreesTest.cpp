@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <deque>
 #include <nlohmann/json.hpp>
 #include <set>
 #include <thread>
 
 #include "PlanningWorld.h"
+#include "QORDynamicKDTree.h"
 #include "QORPolyPPRRT.h"
 #include "RandomCases.h"
 
@@ -13,8 +16,7 @@ namespace {
 /// Manhattan distance: sums of squares bound nothing here.
 class OtherDistance : public QORPolyPPConfigurationDistance {
  public:
-  HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                         double& square) const override {
+  HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& square) override {
     double sum = 0;
     for (unsigned i = 0; i < a.Dimension(); ++i) sum += std::abs(a[i] - b[i]);
     square = 0.01 * sum * sum;
@@ -50,7 +52,7 @@ struct Spaces {
 
 QORPolyPPRRTNode* GetNearest(const QORPolyPPRRT& tree, const QORPolyPPPosition& configuration) {
   QORPolyPPRRTNode* node;
-  EXPECT_EQ(tree.GetNearestNeighbor(configuration, node), S_OK);
+  EXPECT_EQ(tree.GetNearestNeighbor(&configuration, node), S_OK);
   return node;
 }
 
@@ -85,8 +87,8 @@ TEST(Tree, NearestNodesEqualBruteForce) {
       const double radius = distances[std::min<size_t>(5, distances.size() - 1)] * 1.0001;
       QORPolyPPRRTNode* near[8];  // the nearest one last, behind nulls while the tree is small
       std::vector<QORPolyPPRRTNode*> within;
-      ASSERT_EQ(tree->GetNearestNeighbors(*query, near, 8), S_OK);
-      ASSERT_EQ(tree->GetNearestNeighbors(*query, radius, within), S_OK);
+      ASSERT_EQ(tree->GetNearestNeighbors(query.get(), near, 8), S_OK);
+      ASSERT_EQ(tree->GetNearestNeighbors(query.get(), radius, within), S_OK);
       ASSERT_EQ(within.size(),
                 std::upper_bound(distances.begin(), distances.end(), radius) - distances.begin());
       for (size_t k = 0; k < 8; ++k) {
@@ -98,6 +100,61 @@ TEST(Tree, NearestNodesEqualBruteForce) {
       ASSERT_EQ(within[0], near[7]);
       ASSERT_EQ(GetNearest(*tree, *query), near[7]);
     }
+  }
+}
+
+// Searching the parts of an index one after the other gives what the tree finds at once.
+TEST(Tree, PartsOfAnIndexAreSearchedOneByOne) {
+  const Spaces spaces;
+  for (const auto& space : spaces.all) {
+    const auto tree = MakeTree(space->GetRandomPosition());
+    const unsigned dimension = space->GetImageDimension();
+    QORPolyPPRRTNode* nearest = nullptr;
+    double distance = HUGE_VAL;
+    const auto query = space->GetRandomPosition();
+    if (dimension == 0) {
+      EXPECT_EQ(tree->Search(nullptr, query.get(), nearest, 0, distance), E_FAIL);
+      continue;
+    }
+    QORDynamicKDTree index(dimension);
+    std::vector<double> image(dimension);
+    const auto file = [&](QORPolyPPRRTNode& node) {
+      space->GetImage(*node.GetConfiguration(), image.data());
+      index.Insert(node, image.data());
+    };
+    file(*tree->GetRoot());
+    for (int i = 0; i < 300; ++i) {
+      QORPolyPPRRTNode* node;
+      ASSERT_EQ(tree->AddConfiguration(space->GetRandomPosition(), tree->GetRoot(), &node), S_OK);
+      file(*node);
+    }
+    QORPolyPPRRTNode *expected[8], *found[8] = {};
+    ASSERT_EQ(tree->GetNearestNeighbors(query.get(), expected, 8), S_OK);
+    double distances[8], worst = HUGE_VAL, best = HUGE_VAL;
+    const double radius = space->Distance(*query, *expected[0]->GetConfiguration(), true) * 1.0001;
+    std::deque<QORPolyPPRRT::PPNodeAndDist_st> within;
+    for (const int half : {0, 1}) {
+      const QORDynamicKDTreeNode* const part = index.GetChild(*index.GetRoot(), half);
+      ASSERT_EQ(tree->Search(part, query.get(), nearest, 0, distance), S_OK);
+      ASSERT_EQ(tree->Search(part, query.get(), within, radius, 0, best), S_OK);
+      ASSERT_EQ(tree->Search(part, query.get(), found, distances, 8, 0, worst), S_OK);
+    }
+    EXPECT_EQ(nearest, expected[7]);
+    EXPECT_EQ(distance, space->Distance(*query, *nearest->GetConfiguration(), true));
+    ASSERT_EQ(within.size(), 8u);
+    for (int k = 0; k < 8; ++k) {
+      EXPECT_EQ(found[k], expected[k]);
+      EXPECT_EQ(within[7 - k].node, expected[k]);
+      EXPECT_EQ(within[7 - k].distance, distances[k]);
+    }
+    EXPECT_EQ(worst, distances[0]);
+    EXPECT_EQ(best, distances[7]);
+
+    // With a bound that no node falls short of, nothing is looked at.
+    nearest = nullptr;
+    EXPECT_EQ(tree->Search(index.GetRoot(), query.get(), nearest, distance, distance), S_OK);
+    EXPECT_EQ(nearest, nullptr);
+    EXPECT_EQ(tree->Search(index.GetRoot(), nullptr, nearest, 0, distance), E_INVALIDARG);
   }
 }
 
@@ -132,15 +189,16 @@ TEST(Tree, RefusesWhatWouldBreakIt) {
   QORPolyPPRRTNode *child, *grandchild, *node;
   EXPECT_EQ(tree->AddConfiguration(space.GetRandomPosition(), nullptr, &node), E_FAIL);
   EXPECT_EQ(tree->GetNbAddedConfig(), 0u);
-  EXPECT_EQ(tree->GetNearestNeighbor(*space.GetRandomPosition(), node), E_FAIL);
+  EXPECT_EQ(tree->GetNearestNeighbor(space.GetRandomPosition().get(), node), E_FAIL);
   EXPECT_EQ(node, nullptr);
+  EXPECT_EQ(tree->GetNearestNeighbor(nullptr, node), E_FAIL);
   ASSERT_EQ(tree->Initialize(space.CreatePosition({1, 7}, false)), S_OK);
   QORPolyPPRRTNode* const root = tree->GetRoot();
   EXPECT_EQ(tree->AddConfiguration(nullptr, root, &node), E_INVALIDARG);
   EXPECT_EQ(tree->AddConfiguration(space.CreatePosition({std::nan("")}, false), root, &node), E_INVALIDARG);
   EXPECT_EQ(tree->AddConfiguration(space.GetRandomPosition(), other->GetRoot(), &node), E_FAIL);
   EXPECT_EQ(tree->AddConfiguration(spaces.all[2]->GetRandomPosition(), root, &node), E_FAIL);
-  EXPECT_EQ(tree->GetNearestNeighbor(*spaces.all[2]->GetRandomPosition(), node), E_FAIL);
+  EXPECT_EQ(tree->GetNearestNeighbor(spaces.all[2]->GetRandomPosition().get(), node), E_FAIL);
 
   ASSERT_EQ(tree->AddConfiguration(space.CreatePosition({3, 2}, false), root, &child), S_OK);
   EXPECT_EQ(tree->AddConfiguration(child->GetConfiguration(), root, &node), S_FALSE);

@@ -146,7 +146,7 @@ QORPolyAssemblyPathPlanningCDIST::QORPolyAssemblyPathPlanningCDIST(
 QORPolyAssemblyPathPlanningCDIST::~QORPolyAssemblyPathPlanningCDIST() = default;
 
 HRESULT QORPolyAssemblyPathPlanningCDIST::SquareDistance(const QORPolyPPPosition& a,
-                                                         const QORPolyPPPosition& b, double& square) const {
+                                                         const QORPolyPPPosition& b, double& square) {
   if (!_problem || _box.IsEmpty()) return E_FAIL;
   static const bool useQueue = QORGetEnv("QORPolyPPDISP_UseNonRecursive") != nullptr;
   const QORPolyPPDISP displacement(_problem->Convert(a), _problem->Convert(b));

@@ -36,7 +36,7 @@ HRESULT QORPolyPPDefinition::AppendIntermediateTarget(QORPolyPPPositionPtr confi
     std::lock_guard lock(_mutex);
     _intermediate.Append(configuration);
   }
-  for (const auto& observer : _observers) observer->OnIntermediateTarget(*configuration);
+  for (const auto& observer : _observers) observer->OnIntermediateTarget(configuration.get());
   return S_OK;
 }
 
@@ -48,7 +48,7 @@ HRESULT QORPolyPPDefinition::InsertNewBlackHole(QORPolyPPPositionPtr configurati
     _intermediate.Insert(configuration, _waypointIndex);
     if (_targetIndex > 0) ++_targetIndex;
   }
-  for (const auto& observer : _observers) observer->OnBlackHole(*configuration);
+  for (const auto& observer : _observers) observer->OnBlackHole(configuration.get());
   return S_OK;
 }
 
@@ -199,7 +199,7 @@ bool QORPolyPPDefinition::ChangeLimits(const QORMathTransformation& placement, i
 }
 
 HRESULT QORPolyPPDefinition::InsertSegment(QORPolyPPPositionPtr a, QORPolyPPPositionPtr b,
-                                           QORPolyPPConfigurationChecker* checker) {
+                                           const zul::SharedPtr<QORPolyPPConfigurationChecker>& checker) {
   if (!Fits(a) || !Fits(b)) return E_FAIL;
   if (checker) {
     checker->SetDirectionInBiDirSearch(QORPolyPPConfigurationChecker::Forward);
@@ -212,28 +212,28 @@ HRESULT QORPolyPPDefinition::InsertSegment(QORPolyPPPositionPtr a, QORPolyPPPosi
 }
 
 std::vector<QORPolyPPPositionPtr> QORPolyPPDefinition::GetUserEdgeFrom(
-    const QORPolyPPPosition& configuration) const {
+    const QORPolyPPPositionPtr& configuration) const {
   std::vector<size_t> numbers;
-  const auto [first, last] = _segmentsAt.equal_range(&configuration);
+  const auto [first, last] = _segmentsAt.equal_range(configuration.get());
   for (auto at = first; at != last; ++at) numbers.push_back(at->second);
   std::sort(numbers.begin(), numbers.end());
   numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
   std::vector<QORPolyPPPositionPtr> ends;
   for (const size_t number : numbers)
-    if (_segments[number].first == &configuration) ends.push_back(_segments[number].second);
+    if (_segments[number].first == configuration) ends.push_back(_segments[number].second);
   for (const size_t number : numbers)
-    if (_segments[number].second == &configuration) ends.push_back(_segments[number].first);
+    if (_segments[number].second == configuration) ends.push_back(_segments[number].first);
   return ends;
 }
 
 void QORPolyPPDefinition::RegisterObserver(zul::SharedPtr<QORPolyPPDefinitionObserver> observer) {
   if (!observer || std::find(_observers.begin(), _observers.end(), observer) != _observers.end()) return;
-  if (_start) observer->OnStart(*_start);
-  if (_target) observer->OnTarget(*_target);
+  if (_start) observer->OnStart(_start.get());
+  if (_target) observer->OnTarget(_target.get());
   for (int i = 0; const auto position = GetIntermediatePositionByIndex(i); ++i)
     if (position->GetType() == QORPolyPPPosition::IntermediatePosition)
-      observer->OnBlackHole(*position);
+      observer->OnBlackHole(position.get());
     else
-      observer->OnIntermediateTarget(*position);
+      observer->OnIntermediateTarget(position.get());
   _observers.push_back(std::move(observer));
 }

@@ -6,7 +6,7 @@
 
 bool QORPolyPPTargetDefinitionStrict::IsValidTarget(const QORPolyPPPosition&,
                                                     const QORPolyPPPosition& candidate,
-                                                    QORPolyPPConfigurationChecker*) const {
+                                                    QORPolyPPConfigurationChecker*) {
   if (!_target || candidate.Dimension() == 0 || candidate.Dimension() != _target->Dimension()) return false;
   const double* const coordinates = &candidate[0];
   return std::equal(coordinates, coordinates + candidate.Dimension(), &(*_target)[0]);
@@ -14,7 +14,7 @@ bool QORPolyPPTargetDefinitionStrict::IsValidTarget(const QORPolyPPPosition&,
 
 bool QORPolyPPTargetDefinitionDistance::IsValidTarget(const QORPolyPPPosition&,
                                                       const QORPolyPPPosition& candidate,
-                                                      QORPolyPPConfigurationChecker* checker) const {
+                                                      QORPolyPPConfigurationChecker* checker) {
   if (!_target || candidate.Dimension() != _target->Dimension() ||
       !(_target->GetSpace().L2Distance(*_target, candidate) <= _distance))
     return false;

@@ -42,7 +42,7 @@ void ReportOutOfLimits(const QORPolyPPCartesianProduct& space, const QORPolyPPPo
 }  // namespace
 
 double QORPolyPathPlanningSolver::QORPolyPPCostFunction::Cost(const QORPolyPPPosition& a,
-                                                              const QORPolyPPPosition& b) const {
+                                                              const QORPolyPPPosition& b) {
   return a.GetSpace().Distance(a, b, true);
 }
 
@@ -115,7 +115,7 @@ HRESULT QORPolyPathPlanningSolver::SetProblemDefinition(zul::SharedPtr<QORPolyPP
   if (const HRESULT result = Reset(); FAILED(result)) return result;
   ReportOutOfLimits(_definition->GetStart()->GetSpace(), *_definition->GetStart(), "Start");
   ReportOutOfLimits(_definition->GetStart()->GetSpace(), *_definition->GetTarget(), "Target");
-  if (_observer) _observer->OnProblemDefinition(*_definition);
+  if (_observer) _observer->OnProblemDefinition(_definition.get());
   return S_OK;
 }
 
@@ -148,7 +148,7 @@ HRESULT QORPolyPathPlanningSolver::InitRRTrees() {
   const zul::SharedPtr<QORPolyPPRRT> reached = std::move(_targetTree);
   _startTree = nullptr;
   if (reached && _settings.callback)
-    _settings.callback->ReachedTarget(*reached->GetRoot()->GetConfiguration(), !next);
+    _settings.callback->ReachedTarget(reached->GetRoot()->GetConfiguration().get(), !next);
   if (!next) return S_OK;
   if (!Fits(next)) return E_FAIL;
   _startTree = reached ? reached : MakeTree(_definition->GetStart(), false);
@@ -163,7 +163,7 @@ zul::SharedPtr<QORPolyPPRRT> QORPolyPathPlanningSolver::MakeTree(const QORPolyPP
                                                                  bool fromTarget) {
   const auto tree = QORPolyPPRRT::Create((_settings.extension & AroundRandomNode) != 0);
   tree->Initialize(root);
-  if (_settings.callback) _settings.callback->AddConfiguration(*root, nullptr, false, fromTarget);
+  if (_settings.callback) _settings.callback->AddConfiguration(root.get(), nullptr, 0, fromTarget);
   PreGrowTree(*tree, fromTarget);
   return tree;
 }
@@ -172,7 +172,7 @@ zul::SharedPtr<QORPolyPPRRT> QORPolyPathPlanningSolver::MakeTree(const QORPolyPP
 void QORPolyPathPlanningSolver::PreGrowTree(QORPolyPPRRT& tree, bool fromTarget) {
   std::vector<std::pair<QORPolyPPRRTNode*, QORPolyPPPositionPtr>> edges;
   const auto addEdgesFrom = [&](QORPolyPPRRTNode* node) {
-    const auto ends = _definition->GetUserEdgeFrom(*node->GetConfiguration());
+    const auto ends = _definition->GetUserEdgeFrom(node->GetConfiguration());
     for (auto end = ends.rbegin(); end != ends.rend(); ++end) edges.push_back({node, *end});
   };
   addEdgesFrom(tree.GetRoot());
@@ -181,7 +181,7 @@ void QORPolyPathPlanningSolver::PreGrowTree(QORPolyPPRRT& tree, bool fromTarget)
     edges.pop_back();
     QORPolyPPRRTNode* added;
     if (tree.AddConfiguration(end, parent, &added) != S_OK) continue;
-    if (_settings.callback) _settings.callback->AddConfiguration(*end, parent, false, fromTarget);
+    if (_settings.callback) _settings.callback->AddConfiguration(end.get(), parent, 0, fromTarget);
     addEdgesFrom(added);
   }
 }

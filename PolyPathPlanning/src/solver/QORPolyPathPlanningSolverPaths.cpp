@@ -44,11 +44,12 @@ HRESULT QORPolyPathPlanningSolver::DeliverPath() {
   const int before = _path ? _path->Size() : 0;
   MakePath();
   if (_observer) {
-    QORPolyPPPath segment;
-    for (int i = std::max(before, 1); i <= _path->Size(); ++i) segment.Append((*_path)[i]);
-    const auto startTree = _startTree, targetTree = _targetTree;
-    const bool isAccepted = _observer->OnPathFound(segment, startTree, targetTree);
-    if (_startTree != startTree) return _grower ? S_FALSE : E_FAIL;  // it began anew
+    auto segment = std::make_unique<QORPolyPPPath>();
+    for (int i = std::max(before, 1); i <= _path->Size(); ++i) segment->Append((*_path)[i]);
+    const auto solvedTree = _startTree;
+    auto startTree = _startTree, targetTree = _targetTree;
+    const bool isAccepted = _observer->OnPathFound(std::move(segment), startTree, targetTree);
+    if (_startTree != solvedTree) return _grower ? S_FALSE : E_FAIL;  // it began anew
     if (!isAccepted) {
       while (_path->Size() > before) _path->Remove(_path->Size());
       return S_FALSE;

@@ -5,8 +5,8 @@
 
 #include "QORPolyPPReport.h"
 
-QORPolyPPCartesianProduct::QORPolyPPCartesianProduct(
-    Factors factors, zul::SharedPtr<const QORPolyPPConfigurationDistance> distance)
+QORPolyPPCartesianProduct::QORPolyPPCartesianProduct(Factors factors,
+                                                     zul::SharedPtr<QORPolyPPConfigurationDistance> distance)
     : _factors(std::move(factors)), _distance(std::move(distance)) {
   std::erase(_factors, nullptr);
   for (unsigned factor = 0; factor < _factors.size(); ++factor) {
@@ -51,6 +51,10 @@ HRESULT QORPolyPPCartesianProduct::GetSpaceLimits(int coordinate, double& low, d
 void QORPolyPPCartesianProduct::GetSpaceLimits(std::vector<double>& low, std::vector<double>& high) const {
   low.resize(_index.size()), high.resize(_index.size());
   for (size_t i = 0; i < _index.size(); ++i) GetSpaceLimits(i + 1, low[i], high[i]);
+}
+
+void QORPolyPPCartesianProduct::GetSpaceLimits(double* const limits[2]) const {
+  for (size_t i = 0; i < _index.size(); ++i) GetSpaceLimits(i + 1, limits[0][i], limits[1][i]);
 }
 
 bool QORPolyPPCartesianProduct::IsInsideLimits(const QORPolyPPPosition& position) const {
@@ -136,6 +140,12 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const std::vec
   return position;
 }
 
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const double* const box[2],
+                                                                  double margin) const {
+  return GetRandomPosition(std::vector(box[0], box[0] + Dimension()),
+                           std::vector(box[1], box[1] + Dimension()), margin);
+}
+
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyPPPosition& center,
                                                                   double radius) const {
   if (!(radius > 0)) return {};
@@ -182,15 +192,15 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetPosition(const QORPolyPPPosit
   return position;
 }
 
-std::optional<unsigned> QORPolyPPCartesianProduct::GetInterpolationStep(const QORPolyPPPosition& a,
-                                                                        const QORPolyPPPosition& b,
-                                                                        double step, bool useDistance) const {
-  if (a.Dimension() != Dimension() || b.Dimension() != Dimension()) return {};
+unsigned QORPolyPPCartesianProduct::GetInterpolationStep(const QORPolyPPPosition& a,
+                                                         const QORPolyPPPosition& b, double step,
+                                                         bool useDistance) const {
+  if (a.Dimension() != Dimension() || b.Dimension() != Dimension()) return Uncountable;
   double length;
   if (!useDistance || !_distance || _distance->TravelLength(a, b, length) != S_OK)
     length = Distance(a, b, useDistance);
   const double count = std::floor(length / step);
-  if (!(step > 0 && count >= 0 && count <= MaxInterpolationSteps)) return {};
+  if (!(step > 0 && count >= 0 && count <= MaxInterpolationSteps)) return Uncountable;
   return static_cast<unsigned>(count);
 }
 
@@ -205,7 +215,7 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const 
                                                                           const QORPolyPPPosition& b,
                                                                           double step,
                                                                           bool useDistance) const {
-  return Interpolates(a, b, GetInterpolationStep(a, b, step, useDistance).value_or(0));
+  return Interpolates(a, b, GetInterpolationStep(a, b, step, useDistance));
 }
 
 std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const QORPolyPPPosition& a,
@@ -218,7 +228,8 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolate(const Q
                                                                          const QORPolyPPPosition& b,
                                                                          double step, unsigned& count,
                                                                          bool useDistance) const {
-  count = GetInterpolationStep(a, b, step, useDistance).value_or(0);
+  count = GetInterpolationStep(a, b, step, useDistance);
+  if (count == Uncountable) count = 0;
   return Interpolate(a, b, count);
 }
 
@@ -226,7 +237,7 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolate(const Q
                                                                          const QORPolyPPPosition& b,
                                                                          unsigned count) const {
   std::vector<QORPolyPPPositionPtr> positions;
-  InterpolateCached(a, b, count, positions);
+  if (count != Uncountable) InterpolateCached(a, b, count, positions);
   return positions;
 }
 

@@ -30,8 +30,8 @@ class QORPolyPPConfigurationChecker::SegmentTest {
     ++_checker._progress.finishedSegments;
   }
 
-  bool IsCounted() const { return _count.has_value(); }
-  unsigned Count() const { return _count.value_or(0); }
+  bool IsCounted() const { return _count != QORPolyPPCartesianProduct::Uncountable; }
+  unsigned Count() const { return IsCounted() ? _count : 0; }
 
   /// Fills the cache with what the space's `Interpolate` gives for the checker's step.
   void FillByInterpolate() {
@@ -96,7 +96,7 @@ class QORPolyPPConfigurationChecker::SegmentTest {
   const QORPolyPPCartesianProduct& _space;
   const QORPolyPPPosition &_a, &_b;
   const bool _useDistance;
-  std::optional<unsigned> _count;
+  unsigned _count;
 };
 
 QORPolyPPConfigurationChecker::QORPolyPPConfigurationChecker(const QORPolyPPConfigurationChecker& other)

@@ -83,13 +83,13 @@ Checker::CollisionType QORPolyPPParallelSegmentTester::TestSegment(const QORPoly
                                                                    bool useDistance) {
   if (_workers.empty()) return Checker::NoResult;
   const QORPolyPPCartesianProduct& space = a.GetSpace();
-  const auto count = space.GetInterpolationStep(a, b, _checker.GetInterpolationStep(), useDistance);
-  if (!count) return Checker::NoResult;
+  const unsigned count = space.GetInterpolationStep(a, b, _checker.GetInterpolationStep(), useDistance);
+  if (count == space.Uncountable) return Checker::NoResult;
   if (space.HasOwnWay())
-    _positions = space.Interpolates(a, b, *count);
+    _positions = space.Interpolates(a, b, count);
   else
-    space.InterpolateCached(a, b, *count, _positions);
-  Segment segment{_checker, _positions, std::min(*count, static_cast<unsigned>(_positions.size()))};
+    space.InterpolateCached(a, b, count, _positions);
+  Segment segment{_checker, _positions, std::min(count, static_cast<unsigned>(_positions.size()))};
   if (segment.count == 0) return Checker::Free;
   for (const auto& worker : _workers) {
     worker->SetSegment(segment);

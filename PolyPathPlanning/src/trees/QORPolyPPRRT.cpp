@@ -54,16 +54,23 @@ class QORPolyPPRRT::RandomNodePicker {
 /// The nodes nearest to a configuration among those that it was shown. All distances are squared.
 class QORPolyPPRRT::NearNodes : public QORDynamicKDTree::Visitor {
  public:
-  NearNodes(const QORPolyPPPosition& center, size_t count, double radius, bool useDistance)
+  struct Found {
+    QORPolyPPRRTNode* node;
+    double square;
+  };
+
+  NearNodes(const QORPolyPPPosition* center, size_t count, double radius, bool useDistance)
       : _center(center), _count(count), _useDistance(useDistance), _limit(radius * radius) {
     _found.reserve(std::min<size_t>(count, 16) + 1);
   }
 
-  /// Images are closer together than their nodes, but have roundings of their own.
+  /// Images are closer together than their nodes, but have roundings of their own. They say nothing about the
+  /// plain distance in a space that has its own one.
   double GetLimitForImages() const {
     constexpr double Slack = 1 + 1e-9;
-    return _limit * Slack;
+    return _skipsByImages ? _limit * Slack : HUGE_VAL;
   }
+  void SkipNothing() { _skipsByImages = false; }
   double Visit(QORDynamicKDTreePoint& point) override {
     Consider(static_cast<QORPolyPPRRTNode&>(point));
     return GetLimitForImages();
@@ -72,37 +79,37 @@ class QORPolyPPRRT::NearNodes : public QORDynamicKDTree::Visitor {
   void Consider(QORPolyPPRRTNode& node) {
     if (node.IsRemoved()) return;
     const double square =
-        _center.GetSpace().SquareDistance(_center, *node.GetConfiguration(), _useDistance, _limit);
-    if (!(square <= _limit)) return;
-    _found.push_back({&node, square});
+        _center->GetSpace().SquareDistance(*_center, *node.GetConfiguration(), _useDistance, _limit);
+    if (square <= _limit) Add({&node, square});
+  }
+  void Add(const Found& found) {
+    _found.push_back(found);
     std::push_heap(_found.begin(), _found.end(), IsNearer);
     if (_found.size() > _count) {
       std::pop_heap(_found.begin(), _found.end(), IsNearer);
       _found.pop_back();
     }
-    if (_found.size() == _count) _limit = _found.front().squareDistance;
+    if (_found.size() == _count) _limit = _found.front().square;
   }
 
   QORPolyPPRRTNode* GetFarthest() const { return _found.empty() ? nullptr : _found.front().node; }
-  std::vector<QORPolyPPRRTNode*> TakeNearestFirst() {
+  const std::vector<Found>& TakeNearestFirst() {
     std::sort_heap(_found.begin(), _found.end(), IsNearer);
-    std::vector<QORPolyPPRRTNode*> nodes;
-    nodes.reserve(_found.size());
-    for (const PPNodeAndDist_st& found : _found) nodes.push_back(found.node);
-    return nodes;
+    return _found;
   }
 
  private:
   /// Among equals the older node.
-  static bool IsNearer(const PPNodeAndDist_st& a, const PPNodeAndDist_st& b) {
-    return std::pair(a.squareDistance, a.node->_number) < std::pair(b.squareDistance, b.node->_number);
+  static bool IsNearer(const Found& a, const Found& b) {
+    return std::pair(a.square, a.node->_number) < std::pair(b.square, b.node->_number);
   }
 
-  const QORPolyPPPosition& _center;
+  const QORPolyPPPosition* const _center;
   const size_t _count;
   const bool _useDistance;
-  double _limit;                         ///< nothing that is farther has a chance
-  std::vector<PPNodeAndDist_st> _found;  ///< a heap, the farthest on top
+  bool _skipsByImages = true;
+  double _limit;              ///< nothing that is farther has a chance
+  std::vector<Found> _found;  ///< a heap, the farthest on top
 };
 
 QORPolyPPRRT::QORPolyPPRRT(bool withPicker) {
@@ -193,7 +200,7 @@ HRESULT QORPolyPPRRT::RemoveNode(QORPolyPPRRTNode& node) {
   return S_OK;
 }
 
-HRESULT QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& configuration, QORPolyPPRRTNode*& node,
+HRESULT QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition* configuration, QORPolyPPRRTNode*& node,
                                          bool useDistance) const {
   NearNodes near(configuration, 1, Anywhere, useDistance);
   const HRESULT result = Search(configuration, useDistance, near);
@@ -201,51 +208,102 @@ HRESULT QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& configuration,
   return result;
 }
 
-HRESULT QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration, double radius,
+HRESULT QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition* configuration, double radius,
                                           std::vector<QORPolyPPRRTNode*>& nodes, bool useDistance) const {
   nodes.clear();
   if (!(radius >= 0)) return S_OK;
   NearNodes near(configuration, std::numeric_limits<size_t>::max(), radius, useDistance);
   const HRESULT result = Search(configuration, useDistance, near);
-  nodes = near.TakeNearestFirst();
+  for (const NearNodes::Found& found : near.TakeNearestFirst()) nodes.push_back(found.node);
   return result;
 }
 
-HRESULT QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration, QORPolyPPRRTNode** nodes,
+HRESULT QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition* configuration, QORPolyPPRRTNode** nodes,
                                           int count, bool useDistance) const {
   if (!nodes || count < 1) return E_FAIL;
   NearNodes near(configuration, count, Anywhere, useDistance);
   const HRESULT result = Search(configuration, useDistance, near);
-  const std::vector<QORPolyPPRRTNode*> found = near.TakeNearestFirst();
-  std::fill_n(nodes, count - found.size(), nullptr);
-  std::ranges::reverse_copy(found, nodes + count - found.size());
+  QORPolyPPRRTNode** last = nodes + count;
+  for (const NearNodes::Found& found : near.TakeNearestFirst()) *--last = found.node;
+  std::fill(nodes, last, nullptr);
   return result;
 }
 
-HRESULT QORPolyPPRRT::Search(const QORPolyPPPosition& configuration, bool useDistance,
+HRESULT QORPolyPPRRT::Search(const QORPolyPPPosition* configuration, bool useDistance,
                              NearNodes& near) const {
   const QORPolyPPRRTNode* const root = GetRoot();
-  if (!root || configuration.Dimension() != root->Dimension()) return E_FAIL;
+  if (!root || !configuration || configuration->Dimension() != root->Dimension()) return E_FAIL;
   // The index holds for the distance of the tree's own space.
   const QORPolyPPCartesianProduct& space = root->GetConfiguration()->GetSpace();
   const auto& distance = space.GetDistance();
-  const unsigned dimension = space.GetImageDimension();
   int nbIndexed = 0;
-  if (_index && dimension > 0 && configuration.GetSpace().GetDistance() == distance &&
-      (useDistance || !distance)) {
-    constexpr unsigned UsualDimension = 12;
-    std::array<double, UsualDimension> usual;
-    std::vector<double> large(dimension > UsualDimension ? dimension : 0);
-    double* const image = large.empty() ? usual.data() : large.data();
-    space.GetImage(configuration, image);
+  if (_index && configuration->GetSpace().GetDistance() == distance && (useDistance || !distance)) {
     nbIndexed = _nbIndexed;
-    _index->VisitNear(image, near.GetLimitForImages(), near);
+    SearchIndex(*_index->GetRoot(), space, *configuration, near);
   }
   for (QORPolyPPRRTNode* node = _latest; node && node->_number > nbIndexed; node = node->_previous)
     near.Consider(*node);
   return S_OK;
 }
 
+void QORPolyPPRRT::SearchIndex(const QORDynamicKDTreeNode& from, const QORPolyPPCartesianProduct& space,
+                               const QORPolyPPPosition& configuration, NearNodes& near) {
+  constexpr unsigned UsualDimension = 12;
+  const unsigned dimension = space.GetImageDimension();
+  std::array<double, UsualDimension> usual;
+  std::vector<double> large(dimension > UsualDimension ? dimension : 0);
+  double* const image = large.empty() ? usual.data() : large.data();
+  space.GetImage(configuration, image);
+  QORDynamicKDTree::VisitNear(from, image, near.GetLimitForImages(), near);
+}
+
+HRESULT QORPolyPPRRT::Search(const QORDynamicKDTreeNode* from, const QORPolyPPPosition* configuration,
+                             bool useDistance, NearNodes& near) {
+  if (!configuration) return E_INVALIDARG;
+  const QORPolyPPCartesianProduct& space = configuration->GetSpace();
+  if (space.GetImageDimension() == 0) return E_FAIL;
+  if (!useDistance && space.GetDistance()) near.SkipNothing();
+  if (from) SearchIndex(*from, space, *configuration, near);
+  return S_OK;
+}
+
+HRESULT QORPolyPPRRT::Search(const QORDynamicKDTreeNode* from, const QORPolyPPPosition* configuration,
+                             QORPolyPPRRTNode*& nearest, double lowerBound, double& distance,
+                             bool useDistance) const {
+  NearNodes near(configuration, 1, distance, useDistance);
+  const HRESULT result = Search(distance > lowerBound ? from : nullptr, configuration, useDistance, near);
+  for (const auto& [node, square] : near.TakeNearestFirst())
+    if (std::sqrt(square) < distance) nearest = node, distance = std::sqrt(square);
+  return result;
+}
+
+HRESULT QORPolyPPRRT::Search(const QORDynamicKDTreeNode* from, const QORPolyPPPosition* configuration,
+                             std::deque<PPNodeAndDist_st>& nodes, double radius, double lowerBound,
+                             double& distance, bool useDistance) const {
+  NearNodes near(configuration, std::numeric_limits<size_t>::max(), radius, useDistance);
+  const HRESULT result = Search(radius >= lowerBound ? from : nullptr, configuration, useDistance, near);
+  for (const auto& [node, square] : near.TakeNearestFirst()) nodes.push_back({node, std::sqrt(square)});
+  std::ranges::stable_sort(nodes, {}, &PPNodeAndDist_st::distance);
+  if (!nodes.empty()) distance = nodes.front().distance;
+  return result;
+}
+
+HRESULT QORPolyPPRRT::Search(const QORDynamicKDTreeNode* from, const QORPolyPPPosition* configuration,
+                             QORPolyPPRRTNode** nodes, double* distances, int count, double lowerBound,
+                             double& distance, bool useDistance) const {
+  if (!nodes || !distances || count < 1) return E_FAIL;
+  NearNodes near(configuration, count, distance, useDistance);
+  const HRESULT result = Search(distance > lowerBound ? from : nullptr, configuration, useDistance, near);
+  for (const auto& [node, square] : near.TakeNearestFirst()) {
+    // Nearer ones move down, over the farthest.
+    int i = 0;
+    for (; i < count && (!nodes[i] || distances[i] > std::sqrt(square)); ++i)
+      if (i > 0) nodes[i - 1] = nodes[i], distances[i - 1] = distances[i];
+    if (i > 0) nodes[i - 1] = node, distances[i - 1] = std::sqrt(square);
+  }
+  if (nodes[0]) distance = distances[0];
+  return result;
+}
 QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {
   std::unique_lock lock(_lock);
   return _picker ? _picker->Pick() : nullptr;

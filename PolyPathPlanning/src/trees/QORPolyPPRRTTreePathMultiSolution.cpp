@@ -41,7 +41,7 @@ void QORPolyPPRRTTreePathMultiSolution::Run(const QORPolyPPPath* given) {
     const QORPolyPPPosition& end = *leaf.node->GetConfiguration();
     if (end.GetSpace().HasJump(end, *target, _checker->GetInterpolationStep()) ||
         _checker->TestConfigurations(end, *target) >= QORPolyPPConfigurationChecker::Clash) {
-      if (callback) callback->RejectConfiguration(*target, end);
+      if (callback) callback->RejectConfiguration(target.get(), &end);
       continue;
     }
     std::vector<QORPolyPPPositionPtr> way{target};
@@ -49,7 +49,7 @@ void QORPolyPPRRTTreePathMultiSolution::Run(const QORPolyPPPath* given) {
       if (node->GetConfiguration() != way.back()) way.push_back(node->GetConfiguration());
     QORPolyPPPath path;
     for (auto position = way.rbegin(); position != way.rend(); ++position) path.Append(*position);
-    if (callback) callback->AddConfiguration(*target, leaf.node, false, false);
+    if (callback) callback->AddConfiguration(target.get(), leaf.node, 0, 0);
     if (_optimise) {
       // Twice: what the first round drops brings other pairs into reach of the bisection.
       const double seconds = QORPolyPPReport::Seconds([&] { ReducePath(path), ReducePath(path); });

@@ -2,7 +2,7 @@
 
 #include "QORPolyPPCartesianProduct.h"
 
-bool QORPolyPPSteeringByDistance::Steer(const QORPolyPPRRTNode& node, QORPolyPPPosition& sample) const {
+bool QORPolyPPSteeringByDistance::Steer(const QORPolyPPRRTNode& node, QORPolyPPPosition& sample) {
   const QORPolyPPPosition& from = *node.GetConfiguration();
   const QORPolyPPCartesianProduct& space = from.GetSpace();
   const double distance = space.Distance(from, sample, true);

@@ -11,7 +11,7 @@ using Solver = QORPolyPathPlanningSolver;
 /// Returns null if the tree has no node.
 static QORPolyPPRRTNode* GetNearest(const QORPolyPPRRT& tree, const QORPolyPPPosition& configuration) {
   QORPolyPPRRTNode* node;
-  tree.GetNearestNeighbor(configuration, node);
+  tree.GetNearestNeighbor(&configuration, node);
   return node;
 }
 
@@ -293,7 +293,7 @@ QORPolyPPTreeGrower::Growth QORPolyPPTreeGrower::Extend(const Sample& sample) {
 /// Nothing that lies beyond the goal helps, so no extension starts there. Null when there is no other node.
 QORPolyPPRRTNode* QORPolyPPTreeGrower::GetNodeBesideGoal(const QORPolyPPPosition& sample) {
   Node* nearest[2];
-  Current().tree->GetNearestNeighbors(sample, nearest, 2);
+  Current().tree->GetNearestNeighbors(&sample, nearest, 2);
   for (Node* const node : {nearest[1], nearest[0]})
     if (node && node->GetConfiguration() != Current().goal) return node;
   return nullptr;
@@ -336,7 +336,7 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::GoTowards(Node& node, const QORPolyPPP
 
   node.AddFailed(1);
   node.IsOnCSpace(ContactRadius());
-  Tell([&](auto& callback) { callback.RejectConfiguration(*aim, from); });
+  Tell([&](auto& callback) { callback.RejectConfiguration(aim.get(), &from); });
   return {};
 }
 
@@ -381,9 +381,9 @@ QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr configuratio
   if (isNew && !IsBidirectional()) Current().queue.Add(*node);
   Tell([&](auto& callback) {
     if (manual)
-      callback.AddManualConfiguration(*configuration, parent.node, onContact, _current == 1);
+      callback.AddManualConfiguration(configuration.get(), parent.node, onContact, _current == 1);
     else
-      callback.AddConfiguration(*configuration, parent.node, onContact, _current == 1);
+      callback.AddConfiguration(configuration.get(), parent.node, onContact, _current == 1);
   });
   if (isNew && _settings.star.Rewire && _stepsSinceGoal != 0 && !neighbors.empty())
     _starSeconds += QORPolyPPReport::Seconds([&] { RewireNeighbors(*node, from, neighbors); });
@@ -396,7 +396,7 @@ std::vector<QORPolyPPTreeGrower::Neighbor> QORPolyPPTreeGrower::GetNeighbors(
   const QORPolyPPRRT& tree = *Current().tree;
   const int count = std::clamp<int>(_settings.star.NbNeighbors, 0, tree.GetNbAddedConfig() + 1);
   std::vector<Node*> nearest(count);
-  tree.GetNearestNeighbors(configuration, nearest.data(), count);
+  tree.GetNearestNeighbors(&configuration, nearest.data(), count);
   std::vector<Neighbor> neighbors;
   for (auto i = nearest.rbegin(); i != nearest.rend() && *i; ++i) {
     Node* const near = *i;

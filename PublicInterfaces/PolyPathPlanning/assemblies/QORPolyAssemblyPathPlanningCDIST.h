@@ -22,8 +22,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningCDIST : public QORPolyPPConfiguratio
   QORPolyAssemblyPathPlanningCDIST(const QORPolyAssemblyPathPlanningCDIST& source,
                                    const QORPolyAssemblyPathPlanning& copy);
 
-  HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                         double& square) const override;
+  HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& square) override;
   HRESULT TravelLength(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& length) const override;
   /// Writes the centre of the part and the half axes of its box.
   void GetImage(const QORPolyPPPosition& position, double* image) const override;

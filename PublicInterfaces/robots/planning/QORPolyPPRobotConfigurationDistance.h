@@ -11,8 +11,7 @@ class QOR_EXPORT QORPolyPPRobotConfigurationDistance : public QORPolyPPConfigura
  public:
   explicit QORPolyPPRobotConfigurationDistance(zul::SharedPtr<PPRobot> robot);
 
-  HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                         double& square) const override;
+  HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& square) override;
   /// Writes the sum of each joint's change times the reach of what it carries, along the worst chain. A joint
   /// that turns a full circle displaces nothing, but travels.
   HRESULT TravelLength(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& length) const override;

@@ -15,8 +15,8 @@ class QOR_EXPORT QORPolyPPRobotProduct : public QORPolyPPCartesianProduct {
   QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double radius) const override;
   /// Always counts by the way that the bodies travel, since a step is a length, which radians cannot be
   /// compared with.
-  std::optional<unsigned> GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                                               double step, bool) const override {
+  unsigned GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double step,
+                                bool) const override {
     return QORPolyPPCartesianProduct::GetInterpolationStep(a, b, step, true);
   }
 

@@ -25,7 +25,7 @@ class QOR_EXPORT QORPolyPPRobotProductInterpolIn3DSpace : public QORPolyPPRobotP
   };
 
   QORPolyPPRobotProductInterpolIn3DSpace(Factors factors,
-                                         zul::SharedPtr<const QORPolyPPConfigurationDistance> distance,
+                                         zul::SharedPtr<QORPolyPPConfigurationDistance> distance,
                                          zul::SharedPtr<PPRobot> robot);
   zul::SharedPtr<QORPolyPPCartesianProduct> Clone(QORPolyUniformRandomGenerator& generator) const override {
     return CloneWith(&generator);

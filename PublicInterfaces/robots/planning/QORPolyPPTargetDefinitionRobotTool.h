@@ -20,9 +20,9 @@ class QOR_EXPORT QORPolyPPTargetDefinitionRobotTool : public QORPolyPPTargetDefi
   bool GetModePositionOnly() const { return _positionOnly; }
 
   bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPosition& candidate,
-                     QORPolyPPConfigurationChecker*) const override;
+                     QORPolyPPConfigurationChecker*) override;
   /// Returns nothing if the inverse kinematics gives no values.
-  std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition& from) const override;
+  std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition& from) override;
 
  private:
   QORMathAxis _target;

@@ -7,6 +7,9 @@
 #include "QORDynamicKDTreePoint.h"
 #include "QORResult.h"
 
+/// What a QORDynamicKDTree divides its points into.
+struct QORDynamicKDTreeNode;
+
 /// Finds near points among many that are added one by one. Any number of threads may search while one
 /// inserts, and none of them waits: they see every point whose insertion has ended before they began, and
 /// perhaps later ones. The depth grows with the logarithm of the number of points, in whatever order they
@@ -31,10 +34,21 @@ class QOR_EXPORT QORDynamicKDTree {
   HRESULT Insert(QORDynamicKDTreePoint& point, const double* place);
   /// Shows the visitor all points up to a squared distance from a place, but for those that it has ceased to
   /// want. At exactly that distance they are shown as well.
-  void VisitNear(const double* place, double squareDistance, Visitor& visitor) const;
+  void VisitNear(const double* place, double squareDistance, Visitor& visitor) const {
+    VisitNear(*_root, place, squareDistance, visitor);
+  }
+  /// Does the same with the points below one node.
+  static void VisitNear(const QORDynamicKDTreeNode& from, const double* place, double squareDistance,
+                        Visitor& visitor);
+
+  /// All points are below this node.
+  const QORDynamicKDTreeNode* GetRoot() const { return _root; }
+  /// Returns one of the two halves of a node, by 0 and 1, or null for a node that is not divided. Halves live
+  /// as long as the tree, but later insertions may go to others.
+  static const QORDynamicKDTreeNode* GetChild(const QORDynamicKDTreeNode& node, int half);
 
  private:
-  struct Cell;
+  using Cell = QORDynamicKDTreeNode;
   struct Pair;
   struct Entry {
     QORDynamicKDTreePoint* point;
@@ -44,7 +58,6 @@ class QOR_EXPORT QORDynamicKDTree {
   Cell* MakePair();
   void Append(Cell& leaf, const Entry& entry) const;
   void Widen(Cell& cell, const double* place) const;
-  double GetSquareDistance(const Cell& cell, const double* place) const;
   void Fill(Cell& cell, std::span<Entry> entries);
   void Divide(Cell& cell, std::span<Entry> entries);
   std::vector<Entry> GetEntries(const Cell& top) const;

@@ -18,18 +18,21 @@ constexpr int Capacity = 16, MostAfterDivision = 12;
 /// More than twice the logarithm of any number of points, see `Insert`.
 constexpr int MaxDepth = 80;
 
-struct Range {
-  std::atomic<double> low = std::numeric_limits<double>::infinity();
-  std::atomic<double> high = -std::numeric_limits<double>::infinity();
-};
-
 }  // namespace
 
-struct QORDynamicKDTree::Cell {
-  std::atomic<Cell*> children = nullptr;  ///< two in a row; null for a leaf
-  std::atomic<int> nbPoints = 0;          ///< of a leaf
-  Range* box = nullptr;                   ///< around all points below, a range for each axis
-  double* places = nullptr;               ///< of the points, one after the other
+struct QORDynamicKDTreeNode {
+  struct Range {
+    std::atomic<double> low = std::numeric_limits<double>::infinity();
+    std::atomic<double> high = -std::numeric_limits<double>::infinity();
+  };
+
+  double GetSquareDistance(const double* place) const;
+
+  std::atomic<QORDynamicKDTreeNode*> children = nullptr;  ///< two in a row; null for a leaf
+  std::atomic<int> nbPoints = 0;                          ///< of a leaf
+  int dimension = 0;                                      ///< of the tree
+  Range* box = nullptr;                                   ///< around all points below, a range for each axis
+  double* places = nullptr;                               ///< of the points, one after the other
   QORDynamicKDTreePoint* points[Capacity];
 
   // These are for insertions only.
@@ -41,12 +44,13 @@ struct QORDynamicKDTree::Cell {
 struct QORDynamicKDTree::Pair {
   explicit Pair(int dimension) : boxes(2 * dimension), places(2 * Capacity * dimension) {
     for (int i = 0; i < 2; ++i) {
+      cells[i].dimension = dimension;
       cells[i].box = &boxes[i * dimension];
       cells[i].places = &places[i * Capacity * dimension];
     }
   }
   Cell cells[2];
-  std::vector<Range> boxes;
+  std::vector<Cell::Range> boxes;
   std::vector<double> places;
 };
 
@@ -58,7 +62,7 @@ QORDynamicKDTree::Cell* QORDynamicKDTree::MakePair() { return _pairs.emplace_bac
 
 void QORDynamicKDTree::Widen(Cell& cell, const double* place) const {
   for (int axis = 0; axis < _dimension; ++axis) {
-    Range& range = cell.box[axis];
+    Cell::Range& range = cell.box[axis];
     if (place[axis] < range.low.load(std::memory_order_relaxed))
       range.low.store(place[axis], std::memory_order_relaxed);
     if (place[axis] > range.high.load(std::memory_order_relaxed))
@@ -141,32 +145,39 @@ void QORDynamicKDTree::Fill(Cell& cell, std::span<Entry> entries) {
   for (const Entry& entry : entries) Append(cell, entry);
 }
 
-double QORDynamicKDTree::GetSquareDistance(const Cell& cell, const double* place) const {
+double QORDynamicKDTreeNode::GetSquareDistance(const double* place) const {
   double square = 0;
-  for (int axis = 0; axis < _dimension; ++axis) {
-    const double below = cell.box[axis].low.load(std::memory_order_relaxed) - place[axis],
-                 above = place[axis] - cell.box[axis].high.load(std::memory_order_relaxed);
+  for (int axis = 0; axis < dimension; ++axis) {
+    const double below = box[axis].low.load(std::memory_order_relaxed) - place[axis],
+                 above = place[axis] - box[axis].high.load(std::memory_order_relaxed);
     const double gap = std::max(std::max(below, above), 0.0);
     square += gap * gap;
   }
   return square;
 }
 
-void QORDynamicKDTree::VisitNear(const double* place, double squareDistance, Visitor& visitor) const {
+const QORDynamicKDTreeNode* QORDynamicKDTree::GetChild(const QORDynamicKDTreeNode& node, int half) {
+  const Cell* const children = node.children;
+  return children ? &children[half] : nullptr;
+}
+
+void QORDynamicKDTree::VisitNear(const QORDynamicKDTreeNode& from, const double* place, double squareDistance,
+                                 Visitor& visitor) {
+  const int dimension = from.dimension;
   struct Open {
     const Cell* cell;
     double square;
   };
   std::array<Open, MaxDepth + 1> open;
   int nbOpen = 0;
-  open[nbOpen++] = {_root, GetSquareDistance(*_root, place)};
+  open[nbOpen++] = {&from, from.GetSquareDistance(place)};
   while (nbOpen > 0) {
     const auto [cell, square] = open[--nbOpen];
     if (square > squareDistance) continue;
     if (const Cell* const children = cell->children.load(std::memory_order_acquire)) {
       QOR_ASSERT(nbOpen + 2 <= MaxDepth + 1);
-      const Open low{children, GetSquareDistance(children[0], place)},
-          high{children + 1, GetSquareDistance(children[1], place)};
+      const Open low{children, children[0].GetSquareDistance(place)},
+          high{children + 1, children[1].GetSquareDistance(place)};
       const bool isLowNearer = low.square < high.square;
       open[nbOpen++] = isLowNearer ? high : low;
       open[nbOpen++] = isLowNearer ? low : high;
@@ -174,9 +185,9 @@ void QORDynamicKDTree::VisitNear(const double* place, double squareDistance, Vis
     }
     const int nbPoints = cell->nbPoints.load(std::memory_order_acquire);
     const double* other = cell->places;
-    for (int i = 0; i < nbPoints; ++i, other += _dimension) {
+    for (int i = 0; i < nbPoints; ++i, other += dimension) {
       double sum = 0;
-      for (int axis = 0; axis < _dimension; ++axis)
+      for (int axis = 0; axis < dimension; ++axis)
         sum += (place[axis] - other[axis]) * (place[axis] - other[axis]);
       if (sum <= squareDistance) squareDistance = visitor.Visit(*cell->points[i]);
     }

@@ -53,8 +53,7 @@ QORPolyPPRobotConfigurationDistance::QORPolyPPRobotConfigurationDistance(zul::Sh
 }
 
 HRESULT QORPolyPPRobotConfigurationDistance::SquareDistance(const QORPolyPPPosition& a,
-                                                            const QORPolyPPPosition& b,
-                                                            double& square) const {
+                                                            const QORPolyPPPosition& b, double& square) {
   square = 0;
   if (_samples.empty()) return S_OK;
   const auto from = _robot->ComputePartTransfo(a.toVector()), to = _robot->ComputePartTransfo(b.toVector());

@@ -37,8 +37,8 @@ QORPolyPPPositionPtr QORPolyPPRobotProduct::GetRandomPosition(const Position& ce
 std::vector<QORPolyPPPositionPtr> QORPolyPPRobotProduct::Interpolate(const Position& a, const Position& b,
                                                                      double step, unsigned& count,
                                                                      bool useDistance) const {
-  const std::optional<unsigned> steps = GetInterpolationStep(a, b, step, useDistance);
-  count = steps ? std::max(*steps, 1u) : 0;
+  const unsigned steps = GetInterpolationStep(a, b, step, useDistance);
+  count = steps == Uncountable ? 0 : std::max(steps, 1u);
   return Interpolate(a, b, count);
 }
 
@@ -61,7 +61,7 @@ std::vector<QORPolyPPPositionPtr> Space3D::IUserInterpolationOperator::Interpola
 }
 
 Space3D::QORPolyPPRobotProductInterpolIn3DSpace(Factors factors,
-                                                zul::SharedPtr<const QORPolyPPConfigurationDistance> distance,
+                                                zul::SharedPtr<QORPolyPPConfigurationDistance> distance,
                                                 zul::SharedPtr<PPRobot> robot)
     : QORPolyPPRobotProduct(std::move(factors), std::move(distance)),
       _robot(std::move(robot)),

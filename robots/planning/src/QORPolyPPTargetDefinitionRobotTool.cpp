@@ -6,7 +6,7 @@
 
 bool QORPolyPPTargetDefinitionRobotTool::IsValidTarget(const QORPolyPPPosition&,
                                                        const QORPolyPPPosition& candidate,
-                                                       QORPolyPPConfigurationChecker*) const {
+                                                       QORPolyPPConfigurationChecker*) {
   if (!_robot || !_toolBody) return false;
   constexpr const char* Error = "[Error] QORPolyPPTargetDefinitionRobotTool::IsValidTarget ";
   const std::vector<QORMathAxis>& frames = _toolBody->GetAttachedFrames();
@@ -36,7 +36,7 @@ bool QORPolyPPTargetDefinitionRobotTool::IsValidTarget(const QORPolyPPPosition&,
 }
 
 std::vector<QORPolyPPPositionPtr> QORPolyPPTargetDefinitionRobotTool::GetValidTargetFrom(
-    const QORPolyPPPosition& from) const {
+    const QORPolyPPPosition& from) {
   if (!_robot || !_toolBody) return {};
   const PPRobot::PPIKResult_st solution =
       _positionOnly ? _robot->ComputeDofByInverseKinematic(_target.GetOrigin(), *_toolBody, _frameIndex)

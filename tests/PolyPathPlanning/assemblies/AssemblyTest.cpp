@@ -270,7 +270,7 @@ TEST_F(Assembly, DistanceIsTheLargestDisplacementAndFindsTheNearestNode) {
     double least = HUGE_VAL, largest = 0, square = 0;
     for (const auto& known : all) least = std::min(least, space.Distance(*next, *known, true));
     QORPolyPPRRTNode* nearest;
-    ASSERT_EQ(tree->GetNearestNeighbor(*next, nearest), S_OK);
+    ASSERT_EQ(tree->GetNearestNeighbor(next.get(), nearest), S_OK);
     ASSERT_EQ(space.Distance(*next, *nearest->GetConfiguration(), true), least);
     for (const QORMathPoint& p : test::Box(QORMathPoint() - Half, QORMathPoint() + Half).points)
       largest = std::max(largest, (problem.Convert(*next) * p).DistanceTo(problem.Convert(*all[0]) * p));

@@ -137,7 +137,7 @@ TEST_F(Crane, ReachesAToolTarget) {
   // Rounding must not part a target from the configuration that it proposes itself.
   for (double angle = 0.01; angle < 3; angle += 0.03) {
     const double c = std::cos(angle), s = std::sin(angle);
-    const QORPolyPPTargetDefinitionRobotTool other(
+    QORPolyPPTargetDefinitionRobotTool other(
         QORMathAxis({100 * c, 100 * s, 1.1}, {c, s, 0}, {-s, c, 0}, {0, 0, 1}), checker->GetRobot(),
         model->GetNodeById(2), 0);
     EXPECT_TRUE(other.IsValidTarget(*start, *other.GetValidTargetFrom(*start).at(0), nullptr)) << angle;
@@ -233,7 +233,7 @@ TEST_F(Crane, NearestNodesEqualBruteForce) {
     double least = HUGE_VAL;
     for (const auto& known : all) least = std::min(least, space.Distance(*next, *known, true));
     QORPolyPPRRTNode* nearest;
-    ASSERT_EQ(tree->GetNearestNeighbor(*next, nearest), S_OK);
+    ASSERT_EQ(tree->GetNearestNeighbor(next.get(), nearest), S_OK);
     ASSERT_EQ(space.Distance(*next, *nearest->GetConfiguration(), true), least);
     tree->AddConfiguration(all.emplace_back(next), tree->GetRoot());
   }
