@@ -5,11 +5,13 @@
 
 #include "QORMathBox.h"
 
-/// Walk over the pairs of boxes, one from each of two lists, that come within a tolerance of each other. Each
-/// pair comes once, in an order that depends on the boxes alone:
+/// Walk over the pairs of boxes, one from each of two lists, that come within a tolerance of each other:
 ///
 ///     for (QORPolyBoxBoxIterator pair(first, second, tolerance); !pair.IsDone(); pair.Next())
 ///       pair.GetCurrentPair(i, j);
+///
+/// Each pair comes once, in the order of the first list, then of the second. Where more than 500 boxes lie
+/// near the other list, they are sorted into cells, and the pairs come cell by cell.
 class QOR_EXPORT QORPolyBoxBoxIterator {
  public:
   QORPolyBoxBoxIterator() = default;
@@ -36,36 +38,39 @@ class QOR_EXPORT QORPolyBoxBoxIterator {
   /// Positions in the two lists, from 0. -1 when the walk is over, else 0.
   int GetCurrentPair(int& first, int& second) const;
   void Next() {
-    ++_partner;
+    ++_second;
     Search();
   }
 
  private:
-  /// What is left of one list: the boxes that meet the box around the other list, by their lower limit along
-  /// the axis of the sweep.
+  /// Some boxes of a list, by their positions there, and the box around them.
+  struct Cell {
+    QORMathBox around;
+    std::vector<int> places;
+
+    void Clear() { around.SetEmpty(), places.clear(); }
+    void Add(const QORMathBox& box, int place) { around.AddInside(box), places.push_back(place); }
+  };
+  /// What is left of one list: the boxes that meet the box around the other list.
   struct Side {
-    struct Entry {
-      double low, high;
-      int place;
-    };
     std::span<const QORMathBox> boxes;
-    std::vector<Entry> entries;
-    std::size_t next = 0;  ///< the first that has not been paired with all that begin after it
+    Cell kept;
+    std::vector<Cell> coarse;  ///< 2 x 2 x 2 cells over the box around the list; only their boxes count
+    std::vector<Cell> fine;    ///< each coarse cell split the same way, eight in a row
 
     void Keep(const QORMathBox& other, double tolerance);
-    void Sort(int axis);
+    void FillCells(const QORMathBox& around);
   };
 
-  /// Begins to pair what both sides have kept, which lies about that box.
-  void Start(const QORMathBox& around);
-  /// Goes on with the box that begins first, of either side.
-  void Turn();
-  /// To the next pair that is close, from this one on.
+  /// Goes on to the next two cells that are close.
+  void FindCells();
+  /// Goes on to the next pair that is close, from the current one on.
   void Search();
 
   Side _sides[2];
   double _tolerance = 0;
-  int _turn = 0;             ///< the side whose box is being paired
-  std::size_t _partner = 0;  ///< with which entry of the other side
-  bool _done = true;
+  int _cells = 0;                ///< counts the pairs of cells: coarse ones of the two sides, then fine ones
+  const Cell* _current[2] = {};  ///< the two cells whose boxes are being paired
+  std::size_t _first = 0, _second = 0;  ///< positions in them
+  bool _usesCells = false, _done = true;
 };

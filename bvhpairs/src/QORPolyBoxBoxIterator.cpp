@@ -2,87 +2,128 @@
 
 #include <algorithm>
 
+namespace {
+
+constexpr std::size_t MostWithoutCells = 500;
+constexpr int NbOctants = 8;
+constexpr int NbPairsOfOctants = NbOctants * NbOctants;
+constexpr int NbPairsOfCells = NbPairsOfOctants * NbPairsOfOctants;
+
+}  // namespace
+
 void QORPolyBoxBoxIterator::Side::Keep(const QORMathBox& other, double tolerance) {
-  entries.clear();
-  next = 0;
+  kept.Clear();
   for (std::size_t i = 0; i < boxes.size(); ++i)
-    if (boxes[i].IsIntersecting(other, tolerance)) entries.push_back({0, 0, static_cast<int>(i)});
+    if (boxes[i].IsIntersecting(other, tolerance)) kept.Add(boxes[i], static_cast<int>(i));
 }
 
-void QORPolyBoxBoxIterator::Side::Sort(int axis) {
-  for (Entry& entry : entries)
-    entry.low = boxes[entry.place].GetLow()[axis], entry.high = boxes[entry.place].GetHigh()[axis];
-  std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
-    return a.low != b.low ? a.low < b.low : a.place < b.place;
-  });
+// A box belongs to the cell of its centre. Bit k of an octant's number says on which side it lies along axis
+// k.
+void QORPolyBoxBoxIterator::Side::FillCells(const QORMathBox& around) {
+  constexpr double Margin = 0.01;
+  constexpr int NbCellsPerAxis = 4;
+  QORMathBox grid = around;
+  grid.Inflate(Margin);
+  const QORMathVector size = grid.GetDiagonal() / NbCellsPerAxis;
+
+  coarse.resize(NbOctants);
+  fine.resize(NbPairsOfOctants);
+  for (Cell& cell : coarse) cell.Clear();
+  for (Cell& cell : fine) cell.Clear();
+  for (const int place : kept.places) {
+    const QORMathVector centre = boxes[place].GetBoxCenter() - grid.GetLow();
+    int coarseOctant = 0, fineOctant = 0;
+    for (int axis = 0; axis < 3; ++axis) {
+      // Far from the origin the margin is lost in rounding, and a centre can come out beyond the last cell.
+      const double index = centre[axis] / size[axis];
+      const int cell = index >= NbCellsPerAxis - 1 ? NbCellsPerAxis - 1
+                       : index > 0                 ? static_cast<int>(index)
+                                                   : 0;
+      coarseOctant |= cell / 2 << axis;
+      fineOctant |= cell % 2 << axis;
+    }
+    coarse[coarseOctant].around.AddInside(boxes[place]);
+    fine[coarseOctant * NbOctants + fineOctant].Add(boxes[place], place);
+  }
 }
 
 void QORPolyBoxBoxIterator::Init(std::span<const QORMathBox> first, std::span<const QORMathBox> second,
                                  double tolerance) {
-  _sides[0].boxes = first;
-  _sides[1].boxes = second;
-  _tolerance = tolerance;
-  // The shorter list first: what is near it may be nothing.
-  const int shorter = first.size() <= second.size() ? 0 : 1;
-  QORMathBox around;
-  for (const QORMathBox& box : _sides[shorter].boxes) around.AddInside(box);
-  Side &few = _sides[shorter], &many = _sides[1 - shorter];
-  many.Keep(around, tolerance);
-  around.SetEmpty();
-  for (const Side::Entry& entry : many.entries) around.AddInside(many.boxes[entry.place]);
-  few.Keep(around, tolerance);
-  Start(around);
+  QORMathBox around[2];
+  for (const QORMathBox& box : first) around[0].AddInside(box);
+  for (const QORMathBox& box : second) around[1].AddInside(box);
+  Init(around[0], first.data(), static_cast<int>(first.size()), around[1], second.data(),
+       static_cast<int>(second.size()), tolerance);
 }
 
 void QORPolyBoxBoxIterator::Init(const QORMathBox& aroundFirst, const QORMathBox* first, int nbFirst,
                                  const QORMathBox& aroundSecond, const QORMathBox* second, int nbSecond,
                                  double tolerance) {
-  _sides[0].boxes = std::span(first, first ? std::max(nbFirst, 0) : 0);
-  _sides[1].boxes = std::span(second, second ? std::max(nbSecond, 0) : 0);
+  Side &a = _sides[0], &b = _sides[1];
+  a.boxes = std::span(first, first ? std::max(nbFirst, 0) : 0);
+  b.boxes = std::span(second, second ? std::max(nbSecond, 0) : 0);
   _tolerance = tolerance;
-  _sides[0].Keep(aroundSecond, tolerance);
-  _sides[1].Keep(aroundFirst, tolerance);
-  QORMathBox around;
-  for (const Side::Entry& entry : _sides[0].entries) around.AddInside(first[entry.place]);
-  Start(around);
-}
+  _first = _second = 0;
+  _done = true;
 
-void QORPolyBoxBoxIterator::Start(const QORMathBox& around) {
-  // Boxes are told apart best along the axis on which they are spread most.
-  const QORMathVector size = around.GetDiagonal();
-  const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-  for (Side& side : _sides) side.Sort(axis);
+  // The shorter list first: what is near the other may be nothing.
+  const bool startsWithFirst = a.boxes.size() <= b.boxes.size();
+  for (const bool isFirst : {startsWithFirst, !startsWithFirst}) {
+    Side& side = isFirst ? a : b;
+    side.Keep(isFirst ? aroundSecond : aroundFirst, tolerance);
+    if (side.kept.places.empty()) return;
+  }
+
   _done = false;
-  Turn();
+  _usesCells = a.kept.places.size() + b.kept.places.size() > MostWithoutCells;
+  if (_usesCells) {
+    a.FillCells(aroundFirst);
+    b.FillCells(aroundSecond);
+    _cells = -1;
+    FindCells();
+  } else {
+    _current[0] = &a.kept;
+    _current[1] = &b.kept;
+  }
   Search();
 }
 
-void QORPolyBoxBoxIterator::Turn() {
+void QORPolyBoxBoxIterator::FindCells() {
+  _done = true;
+  if (!_usesCells) return;
   const Side &a = _sides[0], &b = _sides[1];
-  _done = a.next == a.entries.size() || b.next == b.entries.size();
-  if (_done) return;
-  _turn = b.entries[b.next].low < a.entries[a.next].low ? 1 : 0;
-  _partner = _sides[1 - _turn].next;
+  for (++_cells; _cells < NbPairsOfCells; ++_cells) {
+    const int coarsePair = _cells / NbPairsOfOctants, finePair = _cells % NbPairsOfOctants;
+    const int coarseOfFirst = coarsePair / NbOctants, coarseOfSecond = coarsePair % NbOctants;
+    if (finePair == 0 &&
+        !a.coarse[coarseOfFirst].around.IsIntersecting(b.coarse[coarseOfSecond].around, _tolerance)) {
+      _cells += NbPairsOfOctants - 1;
+      continue;
+    }
+    _current[0] = &a.fine[coarseOfFirst * NbOctants + finePair / NbOctants];
+    _current[1] = &b.fine[coarseOfSecond * NbOctants + finePair % NbOctants];
+    if (!_current[0]->around.IsIntersecting(_current[1]->around, _tolerance)) continue;
+    _first = _second = 0;
+    _done = false;
+    return;
+  }
 }
 
 void QORPolyBoxBoxIterator::Search() {
-  for (; !_done; Turn()) {
-    Side& mine = _sides[_turn];
-    const Side& other = _sides[1 - _turn];
-    const Side::Entry& box = mine.entries[mine.next];
-    for (; _partner < other.entries.size() && other.entries[_partner].low <= box.high + _tolerance;
-         ++_partner)
-      if (mine.boxes[box.place].IsIntersecting(other.boxes[other.entries[_partner].place], _tolerance))
-        return;
-    ++mine.next;
+  for (; !_done; FindCells()) {
+    const std::vector<int>&firsts = _current[0]->places, &seconds = _current[1]->places;
+    for (; _first < firsts.size(); ++_first, _second = 0) {
+      const QORMathBox& box = _sides[0].boxes[firsts[_first]];
+      if (_second == 0 && !box.IsIntersecting(_current[1]->around, _tolerance)) continue;
+      for (; _second < seconds.size(); ++_second)
+        if (box.IsIntersecting(_sides[1].boxes[seconds[_second]], _tolerance)) return;
+    }
   }
 }
 
 int QORPolyBoxBoxIterator::GetCurrentPair(int& first, int& second) const {
   if (_done) return -1;
-  const int mine = _sides[_turn].entries[_sides[_turn].next].place;
-  const int other = _sides[1 - _turn].entries[_partner].place;
-  first = _turn == 0 ? mine : other;
-  second = _turn == 0 ? other : mine;
+  first = _current[0]->places[_first];
+  second = _current[1]->places[_second];
   return 0;
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <set>
 #include <thread>
 
@@ -51,6 +52,7 @@ TEST(BoxPairs, AreThoseOfAllPairs) {
               QORMathBox(box.GetLow() + QORMathVector(1e15, 0, 0), box.GetHigh() + QORMathVector(1e15, 0, 0));
     if (i % 5 == 0) b.emplace_back();  // an empty box has no partner
     Pairs found;
+    std::vector<std::pair<int, int>> inOrder;
     const QORMathBox all({0, 0, 0}, {2e15, 60, 60});
     if (i % 2)
       pair.Init(a, b, tolerance);
@@ -61,11 +63,53 @@ TEST(BoxPairs, AreThoseOfAllPairs) {
       int first, second;
       ASSERT_EQ(pair.GetCurrentPair(first, second), 0);
       found.emplace(first, second);
+      inOrder.emplace_back(first, second);
     }
     EXPECT_EQ(found, FindPairs(a, b, tolerance));
+    if (a.size() + b.size() <= 500) {
+      EXPECT_TRUE(std::ranges::is_sorted(inOrder));
+    }
     int none;
     EXPECT_EQ(pair.GetCurrentPair(none, none), -1);
   }
+}
+
+/// The octant of a box in which the centre of a small one lies, and the octant of that one.
+std::pair<int, int> GetCell(const QORMathBox& small, QORMathBox box) {
+  box.Inflate(0.01);
+  std::pair<int, int> cell;
+  for (int* const octant : {&cell.first, &cell.second}) {
+    const QORMathPoint middle = box.GetBoxCenter(), centre = small.GetBoxCenter();
+    QORMathPoint corner = box.GetLow();
+    for (int axis = 0; axis < 3; ++axis)
+      if (centre[axis] >= middle[axis]) {
+        *octant += 1 << axis;
+        corner[axis] = box.GetHigh()[axis];
+      }
+    box = QORMathBox(middle, corner);
+  }
+  return cell;
+}
+
+TEST(BoxPairs, ComeCellByCellWhenThereAreMany) {
+  test::Random random(6);
+  std::vector<QORMathBox> boxes[2];
+  QORMathBox around[2];
+  for (int side = 0; side < 2; ++side)
+    for (int i = 0; i < 400; ++i) {
+      const auto draw = [&](double size) { return side + test::Uniform(random, 0, size); };
+      const QORMathPoint low(draw(7), draw(8), draw(9));
+      around[side].AddInside(boxes[side].emplace_back(low, low + QORMathVector(0.6, 0.6, 0.6)));
+    }
+  std::vector<std::array<int, 6>> order;
+  QORPolyBoxBoxIterator pair(around[0], boxes[0].data(), 400, around[1], boxes[1].data(), 400, 0.1);
+  for (int i, j; pair.GetCurrentPair(i, j) == 0; pair.Next()) {
+    const auto [coarse, fine] = GetCell(boxes[0][i], around[0]);
+    const auto [otherCoarse, otherFine] = GetCell(boxes[1][j], around[1]);
+    order.push_back({coarse, otherCoarse, fine, otherFine, i, j});
+  }
+  EXPECT_EQ(order.size(), FindPairs(boxes[0], boxes[1], 0.1).size());
+  EXPECT_TRUE(std::ranges::is_sorted(order));
 }
 
 zul::SharedPtr<QORBVHTree> MakeTree(const std::vector<QORMathBox>& boxes) {
