@@ -238,6 +238,21 @@ TEST(Winding, TrianglesBetweenTheSameRegionsMakeOneBody) {
   EXPECT_EQ(areas.values, (std::vector{3, 3, 24 - 3, 54 - 3}));
 }
 
+TEST(Winding, SeparateRegionsBetweenTheSameVolumesAreSeparateFaces) {
+  struct Faces : VolumePairObserver {
+    void AddVolumePairBody(QORPolyBody& body, const int[2], const int[2]) override {
+      counts.push_back(body.GetNbFaces());
+    }
+    std::vector<int> counts;
+  } faces;
+  // A slab parts the cube: outside of it lie two whole faces, and two pieces of each of the other four.
+  const OverlayPtr overlay = MakeConformal({Cube(0, 3), Box({1, -1, -1}, {2, 4, 4})}, Cutter::Exact, true);
+  ASSERT_EQ(QORPolyOverlayWNPropagator(*overlay, nullptr).Run(), S_OK);
+  EXPECT_EQ(BuildVolumePairBodies(*overlay, faces), S_OK);
+  std::ranges::sort(faces.counts);
+  EXPECT_EQ(faces.counts, (std::vector{2, 4, 6, 10}));
+}
+
 TEST(Winding, AContradictionFailsAndIsShownToTheHook) {
   struct Hook : QORPolyBodyOverlayDebug::WNPropagateObserver {
     void ReceiveWindingNumbers(QORPolyBody& body, const int[2], const int[2]) override {

@@ -15,8 +15,9 @@ class VolumePairObserver {
 };
 
 /// Shows what a propagation has found: one body of bare faces for each combination of winding numbers on the
-/// two sides of a triangle. Triangles that lack the number of operand 0 or 1 are left out. S_FALSE when that
-/// leaves none.
+/// two sides of a triangle. What hangs together in a face and lies on the same face of the other operand, or
+/// on none, becomes one face. Triangles that lack the number of operand 0 or 1 are left out. S_FALSE when
+/// that leaves none.
 HRESULT BuildVolumePairBodies(QORPolyBodyOverlay& overlay, VolumePairObserver& observer);
 
 }  // namespace PolyOverlay
