@@ -62,16 +62,14 @@ GeodesicPathPoint GeodesicPath::GetPoint(const GeodesicPathElement& element) con
   return {{graph.From(side), graph.To(side), 0}, {1 - t, t, 0}, graph.GetPoint(side, t)};
 }
 
-int GeodesicPath::GetCommonTriangle(int index, const QORPolyFace* face) const {
+int GeodesicPath::GetCommonTriangle(int index) const {
   if (index > 0 && !elements[index - 1].vertex) return elements[index - 1].entered / 3;
   if (index + 2 < GetNbPoints() && !elements[index].vertex) return elements[index].side / 3;
   const GeodesicPathPoint from = GetPoint(index), to = GetPoint(index + 1);
   int triangle = -1;
   graph.VisitTriangles(from, [&](int side) {
-    if (!graph.IsOnTriangle(to, side / 3)) return false;
-    const bool wanted = graph.GetFace(side / 3) == face;
-    if (triangle < 0 || wanted) triangle = side / 3;
-    return wanted;
+    if (graph.IsOnTriangle(to, side / 3)) triangle = side / 3;
+    return triangle >= 0;
   });
   return triangle;
 }

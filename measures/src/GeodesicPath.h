@@ -30,9 +30,9 @@ class GeodesicPath {
   int GetNbPoints() const { return static_cast<int>(elements.size()) + 2; }
   GeodesicPathPoint GetPoint(int index) const;
   GeodesicPathPoint GetPoint(const GeodesicPathElement& element) const;
-  /// A triangle that holds the point at this index and the next one, if possible of this face; -1 when there
-  /// is none.
-  int GetCommonTriangle(int index, const QORPolyFace* face) const;
+  /// Returns the triangle that holds the point at this index and the next one, or -1. Where the way runs
+  /// along a side, it is that of the first face, whichever way the path leads.
+  int GetCommonTriangle(int index) const;
 
   const GeodesicMeshGraph& graph;
   GeodesicPathPoint start, end;

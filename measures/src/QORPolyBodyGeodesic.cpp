@@ -80,7 +80,7 @@ bool MakeEndElement(const GeodesicMeshGraph& graph, const QORPolyBody& body, con
 }
 
 /// Whether both ends of a way that has no steps yet lie on one triangle.
-bool IsDirectlyConnected(const GeodesicPath& path) { return path.GetCommonTriangle(0, nullptr) >= 0; }
+bool IsDirectlyConnected(const GeodesicPath& path) { return path.GetCommonTriangle(0) >= 0; }
 
 using Curves = std::vector<zul::SharedPtr<QORPolyMeshCurve>>;
 
@@ -89,7 +89,7 @@ Curves ConvertResult(const GeodesicPath& path) {
   Curves curves;
   const QORPolyFace* face = nullptr;
   for (int i = 0; i + 1 < path.GetNbPoints(); ++i) {
-    const int triangle = path.GetCommonTriangle(i, face);
+    const int triangle = path.GetCommonTriangle(i);
     if (triangle < 0) return {};
     const auto addPoint = [&](int index) {
       return SUCCEEDED(curves.back()->AppendVertex(path.graph.GetMeshPoint(path.GetPoint(index), triangle)));
