@@ -1,7 +1,5 @@
 #include "PolyOverlayJoinVoxelRunUpdater.h"
 
-#include <utility>
-
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayKeyQueries.h"
@@ -57,8 +55,7 @@ void JoinVoxelRunUpdater::RemoveBarsBeforeTriangulation() {
 }
 
 HRESULT JoinVoxelRunUpdater::Update() {
-  if (std::exchange(_isFirstUpdate, false))
-    for (const QORPolyOverlayTip* tip : _overlay.Tips()) MarkImpacted(tip);
+  for (const QORPolyOverlayTip* tip : _overlay.Tips()) MarkImpacted(tip);
   KeySet<Bar> representatives;
   for (const Tip& tip : _impacted) {
     QORMathPoint position;
