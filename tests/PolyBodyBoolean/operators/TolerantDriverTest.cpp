@@ -592,6 +592,27 @@ TEST(TolerantDriver, ABodyAndItsNearCopyAreRefusedRatherThanCombinedWrongly) {
   }
 }
 
+/// An edge of the first tetrahedron lies in a side of the second one, beside an edge of that which is hardly
+/// longer than the tolerance. The lines of the two edges differ by rounding only, and cross anywhere.
+TEST(TolerantDriver, ACornerIsNotDrawnToAShortEdgeThatPointsAtIt) {
+  const Soup a{{{0.52650624982347416, 0.0065647241299884923, 0.84064762980565422},
+                {0, 0.9, 0.1},
+                {0.2, 0.8, 1.2},
+                {1.0621058282680822, 1.0797589338671574, 0.53195102843947561}},
+               {{0, 2, 1}, {0, 1, 3}, {1, 2, 3}, {2, 0, 3}}},
+      b{{{1.03639340516794, 1.02975799921353, 0.54748451114820651},
+         {1.0425056312536412, 1.0420052187928064, 0.54396168645719933},
+         {1.0056728038098746, -0.032165780911010688, 0.095219749878998838},
+         {2.2, 0.5, 0.4}},
+        {{0, 1, 2}, {2, 1, 3}, {1, 0, 3}, {0, 2, 3}}};
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(10 * Tolerance);
+  const BodyPtr both = BooleanRun(Road::Operator, *MakeSolid(a), *MakeSolid(b), options)(Union);
+  const Soup result = Welded(ToSoup(*both));
+  EXPECT_TRUE(IsClosed(result));
+  EXPECT_NEAR(WindingNumber(result, {0.953, 1.0222, 0.5671}), 1, 1e-3);
+}
+
 TEST(TolerantDriver, AnEdgeThatHoversOverAMeshBecomesOneCurveOnIt) {
   Random random(5);
   const Soup rough = Sheet(4, 4, 40, 40, 0.3 * Tolerance, random);

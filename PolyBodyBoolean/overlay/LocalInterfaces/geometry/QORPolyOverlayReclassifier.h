@@ -35,6 +35,8 @@ class QORPolyOverlayReclassifier {
  private:
   /// Whether a point has moved farther than a change of its supports explains.
   bool IsFar(const QORMathPoint& before, const QORMathPoint& after) const;
+  /// Whether a side lies farther than the tolerance from its support, as beyond the end of a bar.
+  bool IsBesideSupport(const QORPolyOverlayPoint& point) const;
   QORPolyOverlayElement* FindCellBorder(const QORPolyOverlayTriangle& triangle, const QORMathPoint& position,
                                         const double toEdges[3]) const;
   QORPolyOverlayElement* GetEdgeOrEnd(const QORPolyOverlayTriangle& triangle, int edge,

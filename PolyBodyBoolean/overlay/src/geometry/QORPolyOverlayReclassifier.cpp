@@ -70,8 +70,8 @@ HRESULT QORPolyOverlayReclassifier::ReclassifyTipContact(QORPolyOverlayPoint& po
       // The new supports are parallel. They have no intersection, but nearest points.
       point.flags &= ~QORPolyOverlayPoint::FollowsSupports;
       code = point.UpdatePosition();
-    } else if (SUCCEEDED(code) && IsFar(before, point.GetPosition())) {
-      // They cross at a tiny angle, anywhere. The point was near both of them where it was.
+    } else if (SUCCEEDED(code) && (IsFar(before, point.GetPosition()) || IsBesideSupport(point))) {
+      // They cross at a small angle, anywhere. The point was near both of them where it was.
       for (QORPolyCopoint& side : point.side) side.ProjectOnSupport(before);
       point.SetPosition(before);
     }
@@ -83,6 +83,15 @@ bool QORPolyOverlayReclassifier::IsFar(const QORMathPoint& before, const QORMath
   constexpr double Reach = 10;  // in tolerances
   const double squaredTolerance = std::max(_squaredTolerance, _squaredToleranceToCells);
   return squaredTolerance > 0 && before.SquareDistanceTo(after) > Square(Reach) * squaredTolerance;
+}
+
+bool QORPolyOverlayReclassifier::IsBesideSupport(const QORPolyOverlayPoint& point) const {
+  const double squaredTolerance = std::max(_squaredTolerance, _squaredToleranceToCells);
+  return squaredTolerance > 0 && std::ranges::any_of(point.side, [&](const QORPolyCopoint& side) {
+           QORMathPoint nearest;
+           return side.ComputePosition(nearest) == S_OK &&
+                  nearest.SquareDistanceTo(side.GetPosition()) > squaredTolerance;
+         });
 }
 
 HRESULT QORPolyOverlayReclassifier::ReclassifyCopoint(QORPolyCopoint& copoint, QORMathPoint& position) const {
