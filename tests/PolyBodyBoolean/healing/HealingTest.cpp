@@ -70,6 +70,19 @@ Soup CubeWithLid(double gap, double overhang = 0) {
   return Welded(apart);
 }
 
+/// The unit cube, with the triangles round one corner torn off and moved.
+Soup CubeWithTornCorner(const QORMathVector& move, const QORMathPoint& torn) {
+  const Soup cube = Cube(0, 0, 0, 1);
+  Soup parts[] = {{cube.points, {}}, {cube.points, {}}};
+  for (const auto& corners : cube.triangles) {
+    const bool isTorn =
+        std::ranges::any_of(corners, [&](int corner) { return cube.points[corner].DistanceTo(torn) == 0; });
+    parts[isTorn].triangles.push_back(corners);
+  }
+  for (QORMathPoint& point : parts[1].points) point = point + move;
+  return Together({Welded(parts[0]), Welded(parts[1])});
+}
+
 BodyPtr MakeSolid(const Soup& soup) {
   return MakeBody(soup, std::vector<int>(soup.triangles.size(), 0), /*volume=*/true);
 }
@@ -290,18 +303,23 @@ TEST_P(Healing, LidsInACrackAreTold) {
     ExpectSolid(Heal(*MakeBody(halves), options, gap < 0.01 ? S_FALSE : S_OK), 1);
   }
 
-  // A corner was torn off. It stays open, or gets a lid of its own where the body declares a volume.
-  const Soup cube = Cube(0, 0, 0, 1);
-  Soup parts[] = {{cube.points, {}}, {cube.points, {}}};
-  for (const auto& corners : cube.triangles) {
-    const bool isTorn = std::ranges::any_of(corners, [&](int corner) {
-      return cube.points[corner].DistanceTo({1, 1, 1}) == 0;
-    });
-    parts[isTorn].triangles.push_back(corners);
-  }
-  for (QORMathPoint& point : parts[1].points) point = point + QORMathVector(0.002, -0.001, 0.001);
-  const Soup torn = Together({Welded(parts[0]), Welded(parts[1])});
+  // It stays open, or gets a lid of its own where the body declares a volume.
+  const Soup torn = CubeWithTornCorner({0.002, -0.001, 0.001}, {1, 1, 1});
   for (const BodyPtr& body : {MakeBody(torn), MakeSolid(torn)}) Heal(*body, options, S_FALSE);
+}
+
+/// The lids touch the solid and leave slivers out, but none that is wider than the resolution.
+TEST_P(Healing, ACrackBelowTheResolutionCostsNothing) {
+  Random random(1);
+  Options options = Make(Options::ContactExactConformity);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  options.SetFillTheHoles(true);
+  for (int move = 0; move < 40; ++move) {
+    const QORMathVector way(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1));
+    const Soup torn = CubeWithTornCorner(way.Normalized() * 3e-4, {1, 0, 1});
+    EXPECT_NEAR(Volume(SoupOf(Heal(*MakeBody(torn), options))), 1, 1e-3);
+  }
 }
 
 TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {

@@ -42,6 +42,16 @@ double GetDihedralAngle(const OrientedTriangle& a, const OrientedTriangle& b) {
   return std::atan2((first ^ second).Norm(), first * second);
 }
 
+/// Returns true if the triangle is nowhere wider than that, and long beside its width.
+bool IsSliver(const QORPolyBodyOverlay& overlay, const Tip corners[3], double width) {
+  constexpr double WidthOfLength = 0.1;
+  QORMathPoint points[3];
+  for (int i = 0; i < 3; ++i) points[i] = GetTipHandlePosition(overlay, corners[i]);
+  const QORMathVector sides[] = {points[1] - points[0], points[2] - points[1], points[0] - points[2]};
+  const double length = std::max({sides[0].Norm(), sides[1].Norm(), sides[2].Norm()});
+  return (sides[0] ^ sides[1]).Norm() <= std::min(width, WidthOfLength * length) * length;
+}
+
 }  // namespace
 
 /// Takes the triangles that the engine keeps, and ends faces where the options say.
@@ -167,7 +177,8 @@ HRESULT Impl::CheckNothingIsLost() {
   if (IsOpenMode()) return _hasLostSolid ? S_FALSE : S_OK;
 
   constexpr double LeakThatMatters = 0.01;
-  const LooseSheets sheets = FindLooseSheets(*_overlay, _options->GetOverlayingTolerance());
+  const double detail = std::max(_options->GetOverlayingTolerance(), GetResolution(*_options));
+  const LooseSheets sheets = FindLooseSheets(*_overlay, detail);
   _looseArea = sheets.withoutFins;
   if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
     return E_FAIL;
@@ -192,6 +203,7 @@ bool Impl::HasFillAtForkedBar() const {
           continue;
         Tip corners[3];
         GetTrianglePermanentRefKeys(face, triangle, corners);
+        if (ofFills && IsSliver(*_overlay, corners, GetResolution(*_options))) continue;
         for (int side = 0; side < 3; ++side) visitBar(std::minmax(corners[side], corners[(side + 1) % 3]));
       }
     }
