@@ -12,21 +12,25 @@ class QOR_EXPORT QORPolyBodyDistance {
  public:
   explicit QORPolyBodyDistance(const QORTolerance& tolerance = QORGetDefaultTolerance())
       : _farthest(tolerance.GetInfinite()) {}
+  QORPolyBodyDistance(const QORPolyBodyDistance&) = default;
+  QORPolyBodyDistance& operator=(const QORPolyBodyDistance&) = default;
+  virtual ~QORPolyBodyDistance() = default;
 
   /// With a limit above 0, vertices are added to the first body until no bar is longer.
   void SetRefinementLimit(double longestBar) { _refinementLimit = longestBar; }
   /// Sets the bodies. Returns E_FAIL if one is missing, if the first cannot be copied, if the second has no
   /// triangles, and if there are bodies already: call `Reboot` first.
-  HRESULT Initialize(QORPolyBody* first, QORPolyBody* second);
+  virtual HRESULT Initialize(QORPolyBody* first, QORPolyBody* second);
   /// Measures all vertices. Returns E_FAIL without bodies, and if a vertex is infinitely far away.
-  HRESULT Run(Poly::ThreadMode mode = Poly::AllThreads);
-  void Reboot();
+  virtual HRESULT Run() { return Run(Poly::AllThreads); }
+  HRESULT Run(Poly::ThreadMode mode);
+  virtual void Reboot();
 
   /// Returns the distances with a reference for the caller; null before `Initialize`.
-  QORPolyBodyVertexDistanceLayer* GetResult() const { return zul::SharedPtr(_layer).Detach(); }
+  virtual QORPolyBodyVertexDistanceLayer* GetResult() { return zul::SharedPtr(_layer).Detach(); }
   /// The smallest and the largest distance of all vertices; -1 before a run.
-  double GetMin() const { return _minimum; }
-  double GetMax() const { return _maximum; }
+  virtual double GetMin() const { return _minimum; }
+  virtual double GetMax() const { return _maximum; }
 
   static PolyDistanceBBOper_Distance PointTriangleDistance(const QORMathPoint& p, const QORMathPoint& a,
                                                            const QORMathPoint& b, const QORMathPoint& c);

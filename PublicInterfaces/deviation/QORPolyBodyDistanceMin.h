@@ -10,25 +10,26 @@ class QOR_EXPORT QORPolyBodyDistanceMin {
  public:
   explicit QORPolyBodyDistanceMin(const QORTolerance& tolerance = QORGetDefaultTolerance())
       : _measure(tolerance) {}
+  virtual ~QORPolyBodyDistanceMin() = default;
 
   /// Sets the bodies. Returns E_FAIL if one is missing or has no triangles, and if there are bodies already:
   /// call `Reboot` first.
-  HRESULT Initialize(QORPolyBody* first, QORPolyBody* second);
+  virtual HRESULT Initialize(QORPolyBody* first, QORPolyBody* second);
 
   /// Sorts the triangles of a body that is measured often, since most of the time goes into that. The result
   /// comes with a reference for the caller; it is null without a body or without triangles.
   static GenericDistanceMinOper_DataSet* BuildDetachedDataSet(QORPolyBody* body);
   /// Sets the bodies by their sorted triangles, in place of `Initialize` and with its codes. The sets stay
   /// the caller's, who may release them at once.
-  HRESULT AttachDataSets(const GenericDistanceMinOper_DataSet* first,
-                         const GenericDistanceMinOper_DataSet* second);
+  virtual HRESULT AttachDataSets(const GenericDistanceMinOper_DataSet* first,
+                                 const GenericDistanceMinOper_DataSet* second);
   /// Makes room for other bodies; the result stays.
-  void DetachDataSets();
+  virtual void DetachDataSets();
 
   /// Measures the distance. Returns E_FAIL without bodies.
-  HRESULT Run();
+  virtual HRESULT Run();
   /// Forgets the bodies, and the distance becomes the infinite value of the default tolerance.
-  void Reboot();
+  virtual void Reboot();
 
   double GetMinimalDistance() const { return _distance; }  ///< -1 in a new operator
   /// Gives the distance, and the closest points on the first and on the second body. Returns E_FAIL, with the

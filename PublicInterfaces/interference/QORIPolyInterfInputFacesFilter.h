@@ -6,8 +6,8 @@
 class QOR_EXPORT QORIPolyInterfInputFacesFilter : public QORPolyRefCounted {
  public:
   /// True for a pair that is to be left out. The surfaces are named as QORPolyGetID does, 0 without a number.
-  virtual bool IsFilteredOut(int firstObject, int secondObject, unsigned firstSurface,
-                             unsigned secondSurface) = 0;
+  virtual unsigned char IsFilteredOut(int firstObject, int secondObject, unsigned firstSurface,
+                                      unsigned secondSurface) = 0;
 
  protected:
   QORIPolyInterfInputFacesFilter() = default;

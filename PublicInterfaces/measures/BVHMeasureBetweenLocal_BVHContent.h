@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "QORPolyBVHAttribute.h"
+#include "QORPolyCellId.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 
 /// Some elements of one kind on one face, edge or vertex, in the frame in which a measure is taken.
@@ -24,6 +25,8 @@ struct BVHMeasureBetweenLocal_BVHContent {
   };
 
   const QORPolyBVHAttribute* attribute = nullptr;
+  /// Only if somebody has named a cell to `GetContent`. The attribute knows the cell in any case.
+  zul::SharedPtr<QORCellId> cell;
   Kind kind = Kind::IsTriangle;
   std::vector<Element> elements;
   std::vector<BVHMeasureBetweenLocal_BVHContent> parts;  ///< have the elements instead when there are many

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+#include <unordered_map>
+
 #include "BVHMeasureBetweenLocal_BVHContent.h"
 #include "BVHMeasureBetweenLocal_NodePair.h"
 #include "QORBVHTree.h"
@@ -56,6 +59,13 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
   HRESULT SetObserver(QORPolyBVHMeasureBetweenObserver* observer);
   QORPolyBVHMeasureBetweenObserver* GetObserver() const { return _observer; }
   const QORTolerance& GetTol() const { return _tolerance; }
+  /// Returns the elements at a leaf of a tree. They are read when they are first asked for, and stay until
+  /// `Reboot`, which the tree has to live to see. The body stands where the tree has it, or else at
+  /// `position`, and `relative` moves it on from there. A cell that is given is noted in the result. Null for
+  /// any other node, and for a leaf without geometry.
+  BVHMeasureBetweenLocal_BVHContent* GetContent(const QORBVHNodeConst* leaf, QORCellId* cell,
+                                                const QORMathTransformation* position,
+                                                const QORMathTransformation* relative);
 
   /// Sets the operands and runs.
   virtual HRESULT Run(QORBVHTree* first, QORBVHTree* second,
@@ -121,6 +131,18 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
  private:
   void Replace(Operand first, Operand second);
 
+  /// Copies of a measure read what they need again.
+  struct Contents {
+    Contents() = default;
+    Contents(const Contents&) {}
+    Contents& operator=(const Contents&) {
+      byLeaf.clear();
+      return *this;
+    }
+    std::unordered_map<const QORBVHNodeConst*, std::unique_ptr<Content>> byLeaf;
+  };
+
+  Contents _contents;
   NodePairComparator _comparator;  ///< may be null
   QORTolerance _tolerance;
   QORPolyBVHMeasureBetweenObserver* _observer = nullptr;

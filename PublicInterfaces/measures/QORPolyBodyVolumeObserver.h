@@ -15,7 +15,7 @@ class QOR_EXPORT QORPolyBodyVolumeObserver {
   virtual ~QORPolyBodyVolumeObserver() = default;
 
   /// It was given to a measure.
-  virtual void OnConstruction(bool computesInertia) = 0;
+  virtual void OnConstruction(unsigned char computesInertia) = 0;
   virtual void OnInputs(const QORPolyBody& body, const QORPolyVolume* volume,
                         const QORMathTransformation* transformation) = 0;
   virtual void OnTolerance(const QORTolerance& tolerance) = 0;

@@ -8,6 +8,7 @@
 #include "QORGetEnv.h"
 #include "QORPolyAABB.h"
 #include "QORSoftwareConfiguration.h"
+#include "TreeContent.h"
 
 HRESULT QORPolyBVHMeasureBetween::SetOperands(QORBVHTree* first, QORBVHTree* second,
                                               const QORMathTransformation* positionOfFirst,
@@ -37,6 +38,29 @@ void QORPolyBVHMeasureBetween::Replace(Operand first, Operand second) {
 void QORPolyBVHMeasureBetween::Reboot() {
   _first = _second = {};
   _ceiling = -1;
+  _contents.byLeaf.clear();
+}
+
+BVHMeasureBetweenLocal_BVHContent* QORPolyBVHMeasureBetween::GetContent(
+    const QORBVHNodeConst* leaf, QORCellId* cell, const QORMathTransformation* position,
+    const QORMathTransformation* relative) {
+  if (const auto known = _contents.byLeaf.find(leaf); known != _contents.byLeaf.end())
+    return known->second.get();
+  if (!leaf || !leaf->IsLeaf()) return nullptr;
+
+  QORMathTransformation placement = OrIdentity(relative);
+  if (position) {
+    QORMathTransformation fromBody;
+    if (FAILED(GetBodyPosition(leaf->GetTree()).ComputeInverse(fromBody))) return nullptr;
+    placement = placement * *position * fromBody;
+  }
+  using Poly::Measures::MeasuredTree;
+  MeasuredTree measured(leaf->GetTree(), placement, {.observer = _observer});
+  std::vector<MeasuredTree::Place> below;
+  if (FAILED(measured.GetBelow({leaf}, below)) || below.empty()) return nullptr;
+  auto content = std::make_unique<Content>(*below.front().content);
+  content->cell = cell;
+  return (_contents.byLeaf[leaf] = std::move(content)).get();
 }
 
 void QORPolyBVHMeasureBetween::SetSoftwareConfiguration(const QORSoftwareConfiguration* configuration) {

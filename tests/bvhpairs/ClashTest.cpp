@@ -12,6 +12,7 @@
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodySimpleClashOper.h"
 #include "QORPolyBodySimpleClashResultIterator.h"
+#include "QORPolyCurveFromBarsIterator.h"
 
 namespace {
 
@@ -368,6 +369,33 @@ TEST(Clash, RefusesWhatCannotBePlaced) {
     Oper::ClashStatus status = Oper::Clash;
     EXPECT_EQ(oper.Run(Oper::AllCurves, curves, status), result);
     EXPECT_EQ(status, FAILED(result) ? Oper::Unknown : Oper::NoClash);
+  }
+}
+
+/// Two sides of a square that meet at a corner only if ends 0.1 apart are one.
+TEST(Curves, JoinWhereTheCallerSaysSo) {
+  struct InCells final : QORCompareFloatPoints {
+    int Compare(const float a[3], const float b[3]) const override {
+      float p[3], q[3];
+      for (int axis = 0; axis < 3; ++axis) p[axis] = std::round(a[axis]), q[axis] = std::round(b[axis]);
+      return QORCompareFloatPoints::Compare(p, q);
+    }
+  };
+  const InCells inCells;
+  const QORCompareFloatPoints equal;
+  const struct {
+    const QORCompareFloatPoints* comparator;
+    double gap;
+    int nbCurves;
+  } cases[] = {
+      {nullptr, 1e-9, 1}, {nullptr, 0.1, 2}, {&equal, 1e-9, 1}, {&equal, 0.1, 2}, {&inCells, 0.1, 1}};
+  for (const auto& [comparator, gap, nbCurves] : cases) {
+    QORPolyCurveFromBarsIterator curves(comparator, 0);
+    curves.GetConcatenator().AddBar({0, 0, 0}, {4, 0, 0});
+    curves.GetConcatenator().AddBar({4, 4, 0}, {4 + gap, 0, 0});
+    int count = 0;
+    for (curves.Begin(); !curves.End(); ++curves) ++count;
+    EXPECT_EQ(count, nbCurves) << gap;
   }
 }
 

@@ -115,7 +115,7 @@ TEST(Collisions, CallersHaveASay) {
     }
   } formula;
   struct WithoutSecond final : QORIPolyInterfInputFacesFilter {
-    bool IsFilteredOut(int first, int second, unsigned, unsigned) override {
+    unsigned char IsFilteredOut(int first, int second, unsigned, unsigned) override {
       return first == 2 || second == 2;
     }
   };

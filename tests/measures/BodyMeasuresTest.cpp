@@ -196,7 +196,7 @@ TEST(BodyMeasures, AnOpenSolidIsMeasuredAndTold) {
     std::string& heard;
 
     explicit Observer(std::string& text) : heard(text) {}
-    void OnConstruction(bool) override { heard += "given "; }
+    void OnConstruction(unsigned char) override { heard += "given "; }
     void OnInputs(const QORPolyBody&, const QORPolyVolume*, const QORMathTransformation*) override {
       heard += "inputs ";
     }

@@ -624,6 +624,42 @@ TEST(TreeMeasures, CanBeDerivedFrom) {
 }
 
 /// Tells what it hears.
+TEST(TreeMeasures, GiveTheElementsOfALeaf) {
+  Random random(5);
+  const QORMathTransformation built = RandomPlacement(random, 3), there = RandomPlacement(random, 3),
+                              onwards = RandomPlacement(random, 3);
+  const test::Soup sphere = test::Sphere({}, 1, 12);
+  const Placed placed(sphere, built, {});
+  const auto body = test::MakeBody(sphere);
+  const auto id = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(body->GetFace(1)));
+  // Where the tree has it, moved on, and at another place.
+  const std::tuple<const QORMathTransformation*, const QORMathTransformation*, QORMathTransformation>
+      cases[] = {{nullptr, nullptr, built},
+                 {nullptr, &onwards, onwards * built},
+                 {&there, &onwards, onwards * there}};
+  for (const auto& [position, relative, expected] : cases) {
+    CornerDistance measure(false);
+    std::size_t nbTriangles = 0;
+    for (int i = 0; i < placed.tree->GetNbNodes(); ++i) {
+      const QORBVHNodeConst& node = placed.tree->GetNode(i);
+      BVHMeasureBetweenLocal_BVHContent* const content =
+          measure.GetContent(&node, id.get(), position, relative);
+      ASSERT_EQ(content != nullptr, node.IsLeaf());
+      if (!content) continue;
+      EXPECT_EQ(content, measure.GetContent(&node, nullptr, nullptr, nullptr)) << "it was read again";
+      EXPECT_EQ(content->cell, id);
+      for (const auto& element : content->elements)
+        for (int k = 0; k < 3; ++k) {
+          const QORMathPoint corner = expected * sphere.Corner(element.number - 1, k);
+          EXPECT_LT(corner.DistanceTo(element.corners[k]), 1e-12);
+        }
+      nbTriangles += content->elements.size();
+    }
+    EXPECT_EQ(nbTriangles, sphere.triangles.size());
+  }
+  EXPECT_EQ(CornerDistance(false).GetContent(nullptr, nullptr, nullptr, nullptr), nullptr);
+}
+
 struct Listener final : QORPolyBVHMeasureBetweenObserver, QORPolyBVHMinimalDistanceObserver {
   std::string& heard;
 

@@ -5,11 +5,15 @@
 
 #include "QORIPolyCurveIterator.h"
 
+class QORCompareDoublePoints;
+
 /// Joins segments in space to polylines.
 class QOR_EXPORT QORPolyCurveFromBarsConcatenator {
  public:
-  /// End points up to `tolerance` apart are one: the first of them.
-  explicit QORPolyCurveFromBarsConcatenator(double tolerance = 0);
+  /// End points up to `tolerance` apart are one: the first of them. If there is a comparator, it decides
+  /// instead; it has to outlive the object.
+  explicit QORPolyCurveFromBarsConcatenator(double tolerance = 0,
+                                            const QORCompareDoublePoints* comparator = nullptr);
   ~QORPolyCurveFromBarsConcatenator();
   QORPolyCurveFromBarsConcatenator(const QORPolyCurveFromBarsConcatenator&) = delete;
   QORPolyCurveFromBarsConcatenator& operator=(const QORPolyCurveFromBarsConcatenator&) = delete;

@@ -3,15 +3,25 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
 
 #include "JoinBars.h"
+#include "QORCompareDoublePoints.h"
 #include "QORPolyCurveListIterator.h"
 #include "QORPolyLine.h"
 
 /// Finds points by a grid whose cells are much wider than the tolerance, so that most searches end in one
-/// cell; without a tolerance, by their exact coordinates.
+/// cell; without a tolerance, by their exact coordinates. A comparator needs a sorted list instead.
 struct QORPolyCurveFromBarsConcatenator::Points {
+  struct IsBefore {
+    const QORCompareDoublePoints* comparator;
+    bool operator()(const QORMathPoint& a, const QORMathPoint& b) const {
+      return comparator->Compare(a, b) < 0;
+    }
+  };
+
   double tolerance;
+  std::map<QORMathPoint, int, IsBefore> sorted;
   std::vector<QORMathPoint> all = {};
   std::vector<int> newest = std::vector<int>(64, -1);  ///< by the hash of a cell; as many as a power of two
   std::vector<int> next = {};                          ///< the point before with the same hash; -1 at the end
@@ -31,6 +41,11 @@ struct QORPolyCurveFromBarsConcatenator::Points {
   }
 
   int Find(const QORMathPoint& p) {
+    if (sorted.key_comp().comparator) {
+      const auto [entry, isNew] = sorted.try_emplace(p, static_cast<int>(all.size()));
+      if (isNew) all.push_back(p);
+      return entry->second;
+    }
     // What lies within the tolerance is in one of at most two cells along each axis.
     double cells[3][2];
     int nbCells[3];
@@ -64,8 +79,9 @@ struct QORPolyCurveFromBarsConcatenator::Points {
   }
 };
 
-QORPolyCurveFromBarsConcatenator::QORPolyCurveFromBarsConcatenator(double tolerance)
-    : _points(new Points{tolerance}) {}
+QORPolyCurveFromBarsConcatenator::QORPolyCurveFromBarsConcatenator(double tolerance,
+                                                                   const QORCompareDoublePoints* comparator)
+    : _points(new Points{tolerance, decltype(Points::sorted)(Points::IsBefore{comparator})}) {}
 QORPolyCurveFromBarsConcatenator::~QORPolyCurveFromBarsConcatenator() = default;
 
 HRESULT QORPolyCurveFromBarsConcatenator::AddBar(const QORMathPoint& from, const QORMathPoint& to) {
