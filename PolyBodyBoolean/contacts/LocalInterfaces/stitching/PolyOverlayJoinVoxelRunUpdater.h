@@ -23,8 +23,8 @@ class JoinVoxelRunUpdater final : public ScopedObserver {
   /// Takes the bars that are about to be split out of the grid.
   void RemoveBarsBeforeTriangulation();
   bool HasImpactedTips() const { return !_impacted.IsEmpty(); }
-  /// Stitches one bar of each cluster around the impacted tips, and around all that have a record, and hands
-  /// its new contacts to the others. No tip is impacted afterwards.
+  /// Stitches one bar of each cluster around the impacted tips, the first time around all with a record, and
+  /// hands its new contacts to the others. No tip is impacted afterwards.
   HRESULT Update();
 
   void RemovePoint(QORPolyOverlayPoint* point) override;
@@ -48,6 +48,7 @@ class JoinVoxelRunUpdater final : public ScopedObserver {
   const BarPairFilter& _pairFilter;
   BarVoxelGrid& _grid;
   KeySet<Tip> _impacted;
+  bool _isFirstUpdate = true;
   bool _isInEdit = false;  ///< the contacts that go now will come back
 };
 

@@ -1,5 +1,7 @@
 #include "PolyOverlayJoinVoxelRunUpdater.h"
 
+#include <utility>
+
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayKeyQueries.h"
@@ -55,7 +57,8 @@ void JoinVoxelRunUpdater::RemoveBarsBeforeTriangulation() {
 }
 
 HRESULT JoinVoxelRunUpdater::Update() {
-  for (const QORPolyOverlayTip* tip : _overlay.Tips()) MarkImpacted(tip);
+  if (std::exchange(_isFirstUpdate, false))
+    for (const QORPolyOverlayTip* tip : _overlay.Tips()) MarkImpacted(tip);
   KeySet<Bar> representatives;
   for (const Tip& tip : _impacted) {
     QORMathPoint position;
