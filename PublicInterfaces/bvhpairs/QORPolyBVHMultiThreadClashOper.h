@@ -20,8 +20,10 @@ class QOR_EXPORT QORPolyBVHMultiThreadClashOper {
   QORPolyBVHMultiThreadClashOper();
   /// Waits for the end.
   ~QORPolyBVHMultiThreadClashOper();
-  QORPolyBVHMultiThreadClashOper(const QORPolyBVHMultiThreadClashOper&) = delete;
-  QORPolyBVHMultiThreadClashOper& operator=(const QORPolyBVHMultiThreadClashOper&) = delete;
+  /// A copy has the status and the counts of the last run that was joined. The curves stay where they are,
+  /// and so does a run that is still under way.
+  QORPolyBVHMultiThreadClashOper(const QORPolyBVHMultiThreadClashOper& other);
+  QORPolyBVHMultiThreadClashOper& operator=(const QORPolyBVHMultiThreadClashOper& other);
 
   /// Starts and returns at once; the work is done on so many threads at most. E_FAIL when
   /// there is no thread or a run has not been joined. The pairs and their meshes have to stay until then.
@@ -32,8 +34,8 @@ class QOR_EXPORT QORPolyBVHMultiThreadClashOper {
 
   /// Of the last run that was joined. The caller gets the curves; a second call gives null.
   std::unique_ptr<QORIPolyCurveIterator> GetResult(ClashStatus& status);
-  void GetDebugInfos(std::int64_t& clashingPairs) const { clashingPairs = _nbClashingPairs; }
-  void ResetDebugInfos() { _nbClashingPairs = 0; }
+  void GetDebugInfos(std::int64_t& clashingPairs) const { clashingPairs = _findings.nbClashingPairs; }
+  void ResetDebugInfos() { _findings.nbClashingPairs = 0; }
   /// Nothing is kept from run to run, so nothing is dropped.
   void FlushCachedData() {}
   /// One lock for the whole process, for callers whose own meshes may not be read from several threads.
@@ -41,10 +43,14 @@ class QOR_EXPORT QORPolyBVHMultiThreadClashOper {
   static QORMutex& GetMutexForMeshesAccess();
 
  private:
-  HRESULT Test(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads);
+  struct Findings {
+    HRESULT result = S_OK;  ///< a failure leaves the others as they are here
+    ClashStatus status = QORPolyBodySimpleClashOper::Unknown;
+    std::unique_ptr<QORIPolyCurveIterator> curves;
+    std::int64_t nbClashingPairs = 0;
+  };
+  static Findings Test(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads);
 
-  std::future<HRESULT> _running;
-  ClashStatus _status = QORPolyBodySimpleClashOper::Unknown;
-  std::unique_ptr<QORIPolyCurveIterator> _curves;
-  std::int64_t _nbClashingPairs = 0;
+  std::future<Findings> _running;
+  Findings _findings;  ///< of the last run that was joined
 };

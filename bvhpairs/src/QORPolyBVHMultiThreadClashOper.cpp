@@ -12,14 +12,23 @@ QORPolyBVHMultiThreadClashOper::~QORPolyBVHMultiThreadClashOper() {
   if (_running.valid()) _running.wait();
 }
 
+QORPolyBVHMultiThreadClashOper::QORPolyBVHMultiThreadClashOper(const QORPolyBVHMultiThreadClashOper& other) {
+  *this = other;
+}
+QORPolyBVHMultiThreadClashOper& QORPolyBVHMultiThreadClashOper::operator=(
+    const QORPolyBVHMultiThreadClashOper& other) {
+  if (this == &other) return *this;
+  Join();
+  _findings = {other._findings.result, other._findings.status, nullptr, other._findings.nbClashingPairs};
+  return *this;
+}
+
 HRESULT QORPolyBVHMultiThreadClashOper::Run(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads) {
   if (_running.valid()) return E_FAIL;
-  _status = QORPolyBodySimpleClashOper::Unknown;
-  _curves.reset();
-  _nbClashingPairs = 0;
+  _findings = {};
   try {
-    _running = std::async(std::launch::async,
-                          [this, mode, &pairs, nbThreads] { return Test(mode, pairs, nbThreads); });
+    _running =
+        std::async(std::launch::async, [mode, &pairs, nbThreads] { return Test(mode, pairs, nbThreads); });
   } catch (const std::system_error&) {
     return E_FAIL;
   }
@@ -31,9 +40,15 @@ QORMutex& QORPolyBVHMultiThreadClashOper::GetMutexForMeshesAccess() {
   return mutex;
 }
 
-HRESULT QORPolyBVHMultiThreadClashOper::Join() { return _running.valid() ? _running.get() : S_OK; }
+HRESULT QORPolyBVHMultiThreadClashOper::Join() {
+  if (!_running.valid()) return S_OK;
+  _findings = _running.get();
+  return _findings.result;
+}
 
-HRESULT QORPolyBVHMultiThreadClashOper::Test(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads) {
+QORPolyBVHMultiThreadClashOper::Findings QORPolyBVHMultiThreadClashOper::Test(ClashMode mode,
+                                                                              QORPolyBVHNodePairStack& pairs,
+                                                                              int nbThreads) {
   const Poly::ThreadLimit limit(std::max(nbThreads, 1));
   QORPolyMultiThreadedClashStructure clashes(mode, Poly::AllThreads);
   std::vector<QORPolyBVHNodePair> next;
@@ -46,15 +61,13 @@ HRESULT QORPolyBVHMultiThreadClashOper::Test(ClashMode mode, QORPolyBVHNodePairS
     // All that is there by now: how the pairs come in does not change the answer.
     next.assign(1, pair);
     for (int left = pairs.QueueSize(); left > 0 && pairs.Pop(pair) == S_OK; --left) next.push_back(pair);
-    if (const HRESULT result = clashes.ComputeClash(next); FAILED(result)) return result;
+    if (const HRESULT result = clashes.ComputeClash(next); FAILED(result))
+      return {result, QORPolyBodySimpleClashOper::Unknown, nullptr, 0};
   }
-  _curves = clashes.MakeCurves();
-  _status = clashes.GetStatus();
-  _nbClashingPairs = clashes.GetNbClashingPairs();
-  return S_OK;
+  return {S_OK, clashes.GetStatus(), clashes.MakeCurves(), clashes.GetNbClashingPairs()};
 }
 
 std::unique_ptr<QORIPolyCurveIterator> QORPolyBVHMultiThreadClashOper::GetResult(ClashStatus& status) {
-  status = _status;
-  return std::move(_curves);
+  status = _findings.status;
+  return std::move(_findings.curves);
 }

@@ -87,6 +87,8 @@ void ExpectSameFromPairs(const Part& a, const QORMathTransformation& placeA, con
     found.pairs.SetFinish();
     EXPECT_EQ(meanwhile.Join(), S_OK);
     Oper::ClashStatus status;
+    EXPECT_FALSE(QORPolyBVHMultiThreadClashOper(meanwhile).GetResult(status));  // a copy has no curves
+    EXPECT_EQ(status, expectedStatus);
     std::unique_ptr<QORIPolyCurveIterator> curves = meanwhile.GetResult(status);
     EXPECT_EQ(status, expectedStatus);
     const std::vector<test::Bar> bars = test::GetBars(curves.get());
