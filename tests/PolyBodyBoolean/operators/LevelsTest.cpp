@@ -407,16 +407,24 @@ TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
   }
 }
 
-/// The first attempt counts one of the rods once too often everywhere. No single triangle of it is far enough
-/// from the other rod to tell.
+/// The tolerance leaves folds in the thin rods. Winding numbers that start from one of them are wrong on all
+/// of the rod. Beside large balls that is too small a part to be noticed afterwards.
 TEST(TolerantPasses, ARodDoesNotVanishInItsTurnedCopy) {
   const Soup rod = Prism(RegularPolygon(32, 5 * Tolerance), -8 * Tolerance, 8 * Tolerance);
-  const QORMathTransformation turn(0.22, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8)));
-  const BodyPtr first = MakeBody(rod), second = MakeBody(Moved(rod, turn));
-  const Soup sum = Welded(ToSoup(*BooleanRun(Road::Operator, *first, *second, Tolerant())(Union)));
-  EXPECT_TRUE(IsClosed(sum));
-  EXPECT_GT(Volume(sum), 0.95 * Volume(rod));
-  EXPECT_LT(Volume(sum), 1.15 * Volume(rod));
+  const Soup turned =
+      Moved(rod, QORMathTransformation(0.22, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8))));
+  const auto makeBall = [](double x) { return UVSphere({x, 0, 0}, 100 * Tolerance, 40, 40); };
+  const Soup ball = makeBall(-200 * Tolerance), otherBall = makeBall(200 * Tolerance);
+  for (const bool hasBalls : {false, true}) {
+    SCOPED_TRACE(hasBalls);
+    const BodyPtr first = MakeBody(hasBalls ? Together({rod, ball}) : rod);
+    const BodyPtr second = MakeBody(hasBalls ? Together({turned, otherBall}) : turned);
+    const Soup sum = Welded(ToSoup(*BooleanRun(Road::Operator, *first, *second, Tolerant())(Union)));
+    EXPECT_TRUE(IsClosed(sum));
+    const double volume = Volume(sum) - (hasBalls ? Volume(ball) + Volume(otherBall) : 0);
+    EXPECT_GT(volume, 0.95 * Volume(rod));
+    EXPECT_LT(volume, 1.15 * Volume(rod));
+  }
 }
 
 /// Their corners are rounded in steps shorter than the tolerance, so their flat sides have triangles that are

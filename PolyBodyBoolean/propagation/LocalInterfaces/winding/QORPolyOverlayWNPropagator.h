@@ -215,6 +215,8 @@ class QORPolyOverlayWNPropagator {
   /// As long as there is another way, no seed is taken at a sliver, nor where its shell would lie in another
   /// one of its operand.
   bool _avoidsDoubts = false;
+  /// The same for lines on which shells of one operand overlap.
+  bool _avoidsOverlaps = false;
   /// Shells of one operand may overlap by so much without lying in each other; 0 on exact points, and where a
   /// run without a tolerance refuses overlaps.
   double _shellTolerance = 0;

@@ -173,13 +173,15 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   if (_avoidsDoubts && (options.DoTolerant() || !RefuseOverlaps))
     _shellTolerance =
         std::max(options.DoTolerant() ? options.GetOverlayingTolerance() : 0, GetBoxScale(_overlay));
+  _avoidsOverlaps = _shellTolerance > 0;
   // A triangle that finds no first value may still be reached from a later one.
   HRESULT code = S_OK;
   for (bool complete = false; !complete && SUCCEEDED(code);) {
     const std::size_t nbResolvedBefore = _nbResolved;
     code = SweepFaces(complete);
     const bool isStuck = SUCCEEDED(code) && !complete && _nbResolved == nbResolvedBefore;
-    if (isStuck && !std::exchange(_avoidsDoubts, false)) code = E_FAIL;
+    if (isStuck && !std::exchange(_avoidsOverlaps, false) && !std::exchange(_avoidsDoubts, false))
+      code = E_FAIL;
   }
   const bool isTested =
       RefuseMisplaced && (_shellTolerance > 0 || options.DoGriddedArithmetic()) && _triangleTree;

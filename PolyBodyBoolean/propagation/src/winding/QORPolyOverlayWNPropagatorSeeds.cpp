@@ -160,7 +160,8 @@ HRESULT QORPolyOverlayWNPropagator::GetWindingNumbersAroundBar(const SeedEdgeRec
 
 /// The last resort, which needs no vertex: climbs the vertical line through the middle of the triangle, from
 /// below everything up to the triangle, and resolves what it meets. Shells of one operand that overlap by no
-/// more than the tolerance are taken as if they only touched.
+/// more than the tolerance are taken as if they only touched. That is wrong where a single shell has folded
+/// over, so such lines come last.
 HRESULT QORPolyOverlayWNPropagator::PropagateAlongRay(Face* face, int triangle) {
   if (const HRESULT code = PrepareRay(); FAILED(code)) return code;
   const auto search = [&](const QORMathPoint& top, std::vector<ProjectedTriangle>& candidates) {
@@ -186,6 +187,7 @@ HRESULT QORPolyOverlayWNPropagator::PropagateAlongRay(Face* face, int triangle) 
       return EntersOverlap(crossed.face, crossed.triangle, getUnderside(crossed), region);
     };
     if (_shellTolerance > 0 && entersOverlap(*next)) {
+      if (_avoidsOverlaps) return S_FALSE;
       const auto other = std::find_if(next + 1, met.end(), [&](const ProjectedTriangle& above) {
         return GetGapOnLine(middle, *next, above) <= _shellTolerance && !entersOverlap(above);
       });
