@@ -9,9 +9,12 @@ namespace {
 /// triangles.
 void AroundBall(benchmark::State& state) {
   const auto ball = test::MakeBody(test::Sphere({0, 0, 0}, 50, static_cast<int>(state.range(0))));
+  QORRawCollPV bodies;
+  bodies.Append(ball.get());
+  bodies.Append(nullptr);
   QORPolyPathPlanning planner;
   for (auto _ : state) {
-    planner.SetGeometry({{ball, {}}});
+    planner.SetGeometry(bodies);
     benchmark::DoNotOptimize(planner.Run({-70, 1, 2}, {70, 3, 1}, 1));
   }
 }
@@ -21,10 +24,13 @@ BENCHMARK(AroundBall)->Unit(benchmark::kMillisecond)->Arg(16)->Arg(64)->Arg(128)
 /// is tilted, so that no wall lies along the axes.
 void AroundCube(benchmark::State& state) {
   const auto cube = test::MakeBody(test::Box({-50, -50, -50}, {50, 50, 50}));
-  const QORMathTransformation placement(QORMath3x3Matrix(state.range(1) ? 0.7 : 0.0, {1, 2, 3}), {});
+  QORMathTransformation placement(QORMath3x3Matrix(state.range(1) ? 0.7 : 0.0, {1, 2, 3}), {});
+  QORRawCollPV bodies;
+  bodies.Append(cube.get());
+  bodies.Append(&placement);
   QORPolyPathPlanning planner;
   for (auto _ : state) {
-    planner.SetGeometry({{cube, placement}});
+    planner.SetGeometry(bodies);
     benchmark::DoNotOptimize(planner.Run({-120, 0, 0}, {120, 0, 0}, 100.0 / state.range(0)));
   }
 }

@@ -6,7 +6,7 @@
 class QORPolyPathPlanningBIHNode : public QORBIHNode {
  public:
   QORPolyPathPlanningBIHNode(const QORBIHTree& tree, QORBIHContent::Ptr content, QORBIHNode* father)
-      : QORBIHNode(tree, std::move(content), father), _box(*GetLimits()) {}
+      : QORBIHNode(tree, std::move(content), father), _box(QORBIHContent::ToBox(GetLimits())) {}
 
   const QORBIHContent::Box& GetBox() const { return _box; }
   QORPolyPathPlanningBIHNode* GetFather() const {
@@ -37,7 +37,7 @@ class QORPolyPathPlanningBIHNode : public QORBIHNode {
 
  private:
   std::unique_ptr<QORBIHNode> New(const QORBIHTree& tree, QORBIHContent::Ptr content,
-                                  QORBIHNode* father) const override {
+                                  QORBIHNode* father) override {
     return std::make_unique<QORPolyPathPlanningBIHNode>(tree, std::move(content), father);
   }
 

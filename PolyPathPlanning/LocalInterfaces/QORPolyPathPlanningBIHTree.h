@@ -11,7 +11,7 @@ class QORPolyPathPlanningBIHTree : public QORBIHTree {
   }
 
  private:
-  std::unique_ptr<QORBIHNode> CreateRoot(QORBIHContent::Ptr content) const override {
+  std::unique_ptr<QORBIHNode> CreateRoot(QORBIHContent::Ptr content) override {
     return std::make_unique<QORPolyPathPlanningBIHNode>(*this, std::move(content), nullptr);
   }
 };

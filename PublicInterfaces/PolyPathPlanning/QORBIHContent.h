@@ -7,25 +7,24 @@
 #include "QORMathBox.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBody.h"
+#include "QORRawColl.h"
 
 class QORIPolyMesh;
 
 /// A box that holds obstacles, and the smaller boxes in it that do: the content of a scene has one for each
 /// mesh, that of a mesh one for each triangle, that of a triangle small boxes that follow it. These are made
 /// when somebody asks for them. One without sub-contents is occupied as a whole. Everything nearer to a
-/// triangle than the tolerance is covered. One thread at a time.
+/// triangle than the tolerance is covered. Boxes are six numbers: xmin, xmax, ymin, ymax, zmin, zmax. One
+/// thread at a time.
 class QOR_EXPORT QORBIHContent {
  public:
-  using Box = std::array<double, 6>;  ///< xmin, xmax, ymin, ymax, zmin, zmax
+  using Box = std::array<double, 6>;
   using Ptr = zul::SharedPtr<QORBIHContent>;
-  struct PlacedBody {
-    zul::SharedPtr<const QORPolyBody> body;
-    QORMathTransformation placement;
-  };
 
-  /// Reads the faces of the bodies that are meshes. If there are none, the box is empty: its lower limits are
-  /// infinite.
-  QORBIHContent(const std::vector<PlacedBody>& bodies, double tolerance);
+  /// Reads the faces of the bodies that are meshes. The list has two entries for each body: the `QORPolyBody`
+  /// and its `QORMathTransformation`, or null for one that stays where it is. If there are no such faces, the
+  /// box is empty: its lower limits are infinite.
+  QORBIHContent(const QORRawCollPV& bodies, double tolerance);
   QORBIHContent(const QORBIHContent&) = delete;
   QORBIHContent& operator=(const QORBIHContent&) = delete;
 
@@ -36,13 +35,14 @@ class QOR_EXPORT QORBIHContent {
   /// Writes the box around all triangles, moved by the transformation unless that is null. Returns
   /// E_INVALIDARG without a mesh, and E_FAIL if a corner is not finite.
   static HRESULT GetBoxFromPolyMesh(const QORIPolyMesh* mesh, const QORMathTransformation* transformation,
-                                    Box& box);
+                                    double* box);
+  static Box ToBox(const double* box) { return {box[0], box[1], box[2], box[3], box[4], box[5]}; }
   static Box ToLimits(const QORMathBox& box);
-  static QORMathBox ToMathBox(const Box& box);
+  static QORMathBox ToMathBox(const double* box);
 
-  const Box& GetContentBox() const { return _box; }
+  const double* GetContentBox() const { return _box.data(); }
   /// Widens the box so that it contains this one; S_FALSE when it did already.
-  HRESULT ExtandBox(const Box& box);
+  HRESULT ExtandBox(const double* box);
   double GetTolerance() const { return _tolerance; }
   /// Moves all sides by the difference.
   void SetTolerance(double tolerance);
@@ -76,7 +76,7 @@ class QOR_EXPORT QORBIHContent {
   /// Replaces the sub-contents by theirs; false when none has any.
   virtual bool MergeSublists();
   /// Returns the part of this content that lies in the box.
-  virtual Ptr Copy(const Box& box);
+  virtual Ptr Copy(const double* box);
   /// Makes the sub-contents, unless that was done.
   virtual void Expand();
 

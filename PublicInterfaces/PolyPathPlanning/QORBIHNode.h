@@ -17,11 +17,14 @@ class QOR_EXPORT QORBIHNode {
   QORBIHNode& operator=(const QORBIHNode&) = delete;
   virtual ~QORBIHNode();
 
+  /// Returns a node of the same kind. Nodes make their children with it.
+  virtual std::unique_ptr<QORBIHNode> New(const QORBIHTree& tree, QORBIHContent::Ptr content,
+                                          QORBIHNode* father);
   virtual void Expand();
   bool IsExpanded() const { return !_content || _isLeaf; }
   QORBIHNode* GetFather() const { return _father; }
   /// Returns the box of a leaf or of a node that is not expanded, else null.
-  const QORBIHContent::Box* GetLimits() const { return _content ? &_content->GetContentBox() : nullptr; }
+  const double* GetLimits() const { return _content ? _content->GetContentBox() : nullptr; }
 
   // These operations expand the node first.
   bool IsLeaf() { return Expanded()._isLeaf; }
@@ -34,9 +37,6 @@ class QOR_EXPORT QORBIHNode {
  protected:
   /// Returns the content, or null once the node is divided.
   QORBIHContent* GetContent() const { return _content.get(); }
-  /// Makes the children, which are of the kind of their father.
-  virtual std::unique_ptr<QORBIHNode> New(const QORBIHTree& tree, QORBIHContent::Ptr content,
-                                          QORBIHNode* father) const;
 
  private:
   const QORBIHNode& Expanded() {

@@ -20,17 +20,18 @@ class QOR_EXPORT QORBIHTree {
   /// time. E_INVALIDARG without a content; E_OUTOFMEMORY, and no root, when a complete tree would be
   /// exhausted.
   HRESULT Build(QORBIHContent* content, BIHBuildPattern pattern = OnDemand);
+  /// Returns a new node without a father, which `Build` makes the root.
+  virtual std::unique_ptr<QORBIHNode> CreateRoot(QORBIHContent::Ptr content);
   /// Returns the root, or null before `Build`.
   QORBIHNode* GetRoot() const { return _root.get(); }
   /// Returns the box that the content had when the tree was built.
-  const QORBIHContent::Box& GetGlobalBox() const { return _globalBox; }
+  const double* GetGlobalBox() const { return _globalBox.data(); }
   /// Returns true if the tree has stopped growing, which it does at some millions of nodes and boxes, about a
   /// gigabyte. Nodes that are not yet expanded then become leaves, so what is free is still right, but there
   /// may be more of it.
   bool IsExhausted() const { return _nbItems > MostItems; }
 
  protected:
-  virtual std::unique_ptr<QORBIHNode> CreateRoot(QORBIHContent::Ptr content) const;
   void ExpandAll(QORBIHNode* node);
   void Vanish();
 

@@ -12,7 +12,7 @@ class QOR_EXPORT QORBIHTriangleContent : public QORBIHBoxContent {
 
   QORBIHTriangleContent(const Triangle& triangle, const Box& box, double tolerance);
 
-  Ptr Copy(const Box& box) override;
+  Ptr Copy(const double* box) override;
   void Expand() override;
 
  private:

@@ -14,15 +14,15 @@ class QORPolyPathPlanningBIHTree;
 /// a way needs it, and remembered for the next one.
 class QOR_EXPORT QORPolyPathPlanning {
  public:
-  using PlacedBody = QORBIHContent::PlacedBody;
-
   QORPolyPathPlanning();
   QORPolyPathPlanning(const QORPolyPathPlanning&) = delete;
   QORPolyPathPlanning& operator=(const QORPolyPathPlanning&) = delete;
   ~QORPolyPathPlanning();
 
-  /// Sets the bodies. They are read as runs need them, so give them again after a change.
-  void SetGeometry(std::vector<PlacedBody> bodies);
+  /// Sets the bodies, in a list with two entries for each: the `QORPolyBody` and its `QORMathTransformation`,
+  /// or null for one that stays where it is. The planner holds the bodies and copies the transformations.
+  /// Bodies are read as runs need them, so give them again after a change.
+  void SetGeometry(const QORRawCollPV& bodies);
 
   /// Finds a way. Returns S_FALSE if none leads there, E_FAIL if one of the points is too near to a body or a
   /// number is not finite, and E_OUTOFMEMORY if the tolerance is far too small for the scene. A tolerance
@@ -32,6 +32,11 @@ class QOR_EXPORT QORPolyPathPlanning {
   QORPolyPathPlanningPath* GetPath() const { return _path.get(); }
 
  private:
+  struct PlacedBody {
+    zul::SharedPtr<QORPolyBody> body;
+    QORMathTransformation placement;
+  };
+
   HRESULT PrepareTree(const QORMathBox& ends, double tolerance);
 
   std::vector<PlacedBody> _bodies;

@@ -8,12 +8,15 @@
 
 namespace {
 
-using Box = QORBIHContent::Box;
-
 QORBIHContent::Ptr ContentOf(const std::vector<test::Soup>& soups, double tolerance) {
-  std::vector<QORBIHContent::PlacedBody> bodies;
-  for (const test::Soup& soup : soups) bodies.push_back({test::MakeBody(soup), {}});
-  return zul::MakeShared<QORBIHContent>(bodies, tolerance);
+  std::vector<zul::SharedPtr<QORPolyBody>> bodies;
+  QORRawCollPV list;
+  for (const test::Soup& soup : soups) {
+    bodies.push_back(test::MakeBody(soup));
+    list.Append(bodies.back().get());
+    list.Append(nullptr);
+  }
+  return zul::MakeShared<QORBIHContent>(list, tolerance);
 }
 
 bool IsOccupied(const QORBIHTree& tree, const QORMathPoint& point) {
@@ -83,7 +86,8 @@ TEST(IntervalHierarchy, RefinesAThinStripOfALargeTriangle) {
   const auto mesh =
       QORBIHContent::Ptr((*ContentOf({{{{0, 0, 0}, {200, 0, 0}, {100, 100, 0}}, {{0, 1, 2}}}}, 1))[0]);
   QORBIHTree tree;
-  ASSERT_EQ(tree.Build(mesh->Copy({0, 200, 90, 92, -1, 1}).get()), S_OK);
+  const double strip[6] = {0, 200, 90, 92, -1, 1};
+  ASSERT_EQ(tree.Build(mesh->Copy(strip).get()), S_OK);
   EXPECT_TRUE(IsOccupied(tree, {100, 91, 0}));
   EXPECT_FALSE(IsOccupied(tree, {80, 91, 0}));
 }
@@ -91,10 +95,12 @@ TEST(IntervalHierarchy, RefinesAThinStripOfALargeTriangle) {
 TEST(IntervalHierarchy, ContentsSplitAndShedEmptySpace) {
   const auto content = ContentOf({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({7, 0, 0}, {8, 1, 1})}, 1);
   content->SetTolerance(0.5);
-  EXPECT_EQ(content->GetContentBox(), (Box{-0.5, 8.5, -0.5, 1.5, -0.5, 1.5}));
+  EXPECT_EQ(QORBIHContent::ToBox(content->GetContentBox()),
+            (QORBIHContent::Box{-0.5, 8.5, -0.5, 1.5, -0.5, 1.5}));
   ASSERT_EQ(content->Size(), 2u);
   EXPECT_EQ((*content)[0]->Size(), 12u);
-  EXPECT_EQ((*content)[0]->Copy({20, 21, 0, 1, 0, 1})->Size(), 1u);  // a point, for nothing
+  const double away[6] = {20, 21, 0, 1, 0, 1}, inside[6] = {0, 1, 0, 1, 0, 1}, above[6] = {0, 1, 0, 9, 0, 1};
+  EXPECT_EQ((*content)[0]->Copy(away)->Size(), 1u);  // a point, for nothing
 
   QORBIHContent::Ptr left, right;
   double leftPlane, rightPlane;
@@ -105,8 +111,8 @@ TEST(IntervalHierarchy, ContentsSplitAndShedEmptySpace) {
   QORBIHContent::Ptr rest;
   EXPECT_EQ(left->SplitAlong(0, rest, leftPlane, right, rightPlane), E_FAIL);
 
-  EXPECT_EQ(content->ExtandBox({0, 1, 0, 1, 0, 1}), S_FALSE);
-  EXPECT_EQ(content->ExtandBox({0, 1, 0, 9, 0, 1}), S_OK);
+  EXPECT_EQ(content->ExtandBox(inside), S_FALSE);
+  EXPECT_EQ(content->ExtandBox(above), S_OK);
   int direction;
   double plane;
   EXPECT_EQ(content->ReduceEmptySpace(direction, rest, plane), QORBIHContent::CutAbove);

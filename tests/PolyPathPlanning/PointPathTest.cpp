@@ -11,11 +11,15 @@ struct Scene {
   QORPolyPathPlanning planner;
 
   explicit Scene(std::vector<QORMathBox> all) : boxes(std::move(all)) {
-    std::vector<QORPolyPathPlanning::PlacedBody> bodies;
-    for (const QORMathBox& box : boxes)  // each made at the origin and moved to its place
-      bodies.push_back({test::MakeBody(test::Box({0, 0, 0}, QORMathPoint() + box.GetDiagonal())),
-                        QORMathTransformation(box.GetLow().ToVector())});
-    planner.SetGeometry(std::move(bodies));
+    std::vector<zul::SharedPtr<QORPolyBody>> bodies;
+    std::vector<QORMathTransformation> placements;
+    for (const QORMathBox& box : boxes) {  // each made at the origin and moved to its place
+      bodies.push_back(test::MakeBody(test::Box({0, 0, 0}, QORMathPoint() + box.GetDiagonal())));
+      placements.emplace_back(box.GetLow().ToVector());
+    }
+    QORRawCollPV list;
+    for (size_t i = 0; i < boxes.size(); ++i) list.Append(bodies[i].get()), list.Append(&placements[i]);
+    planner.SetGeometry(list);
   }
 
   double Distance(const QORMathPoint& p) const {
@@ -109,9 +113,16 @@ TEST(PointPath, TellsWhyThereIsNone) {
   EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 0.1), S_OK);
   QORPolyPathPlanning empty;
   EXPECT_EQ(empty.Run({0, 0, 0}, {1, 2, 3}, 1), S_OK);
-  empty.SetGeometry(
-      {{test::MakeBody(test::Box({5, 5, 5}, {6, 6, 6})), QORMathTransformation({std::nan(""), 0, 0})}});
+  const auto body = test::MakeBody(test::Box({5, 5, 5}, {6, 6, 6}));
+  QORMathTransformation nowhere({std::nan(""), 0, 0});
+  QORRawCollPV list;
+  list.Append(body.get()), list.Append(&nowhere);
+  empty.SetGeometry(list);
   EXPECT_EQ(empty.Run({0, 0, 0}, {1, 2, 3}, 1), E_FAIL);
+  list[2] = nullptr;  // the body stays where it is
+  empty.SetGeometry(list);
+  EXPECT_EQ(empty.Run({0, 0, 0}, {1, 2, 3}, 0.1), S_OK);
+  EXPECT_EQ(empty.Run({0, 0, 0}, {5.5, 5.5, 5}, 0.1), E_FAIL);
 }
 
 }  // namespace

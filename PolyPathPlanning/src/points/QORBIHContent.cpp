@@ -54,7 +54,7 @@ Box QORBIHContent::ToLimits(const QORMathBox& box) {
   return {low.x, high.x, low.y, high.y, low.z, high.z};
 }
 
-QORMathBox QORBIHContent::ToMathBox(const Box& box) {
+QORMathBox QORBIHContent::ToMathBox(const double* box) {
   if (box[0] > box[1] || box[2] > box[3] || box[4] > box[5]) return {};
   return QORMathBox({box[0], box[2], box[4]}, {box[1], box[3], box[5]});
 }
@@ -73,18 +73,18 @@ Box QORBIHContent::Intersection(const Box& a, const Box& b) {
 }
 
 HRESULT QORBIHContent::GetBoxFromPolyMesh(const QORIPolyMesh* mesh,
-                                          const QORMathTransformation* transformation, Box& box) {
+                                          const QORMathTransformation* transformation, double* box) {
   if (!mesh) return E_INVALIDARG;
   QORMathBox around;
   const bool isFinite = ForEachTriangle(*mesh, transformation ? *transformation : QORMathTransformation(),
                                         [&](const Triangle& corners) {
                                           for (const QORMathPoint& corner : corners) around.AddInside(corner);
                                         });
-  box = ToLimits(around);
+  std::ranges::copy(ToLimits(around), box);
   return isFinite ? S_OK : E_FAIL;
 }
 
-HRESULT QORBIHContent::ExtandBox(const Box& box) {
+HRESULT QORBIHContent::ExtandBox(const double* box) {
   const Box before = _box;
   for (int side = 0; side < 6; side += 2)
     _box[side] = std::min(_box[side], box[side]), _box[side + 1] = std::max(_box[side + 1], box[side + 1]);
@@ -96,17 +96,20 @@ HRESULT QORBIHContent::ExtandBox(const Box& box) {
 
 // ---- making and expanding
 
-QORBIHContent::QORBIHContent(const std::vector<PlacedBody>& bodies, double tolerance)
+QORBIHContent::QORBIHContent(const QORRawCollPV& bodies, double tolerance)
     : _box(ToLimits({})), _tolerance(tolerance) {
-  for (const auto& [body, placement] : bodies) {
+  for (int i = 1; i < bodies.Size(); i += 2) {
+    const auto* const body = static_cast<const QORPolyBody*>(bodies[i]);
+    const auto* const moved = static_cast<const QORMathTransformation*>(bodies[i + 1]);
     if (!body) continue;
+    const QORMathTransformation placement = moved ? *moved : QORMathTransformation();
     for (const QORPolyFace* face : body->GetFaces()) {
       Box box = ToLimits({});
-      GetBoxFromPolyMesh(face->GetMesh(), &placement, box);
-      if (ToMathBox(box).IsEmpty()) continue;
+      GetBoxFromPolyMesh(face->GetMesh(), &placement, box.data());
+      if (ToMathBox(box.data()).IsEmpty()) continue;
       _contents.push_back(
           Ptr::Attach(new QORBIHContent(face->GetMesh(), placement, Widened(box, tolerance), tolerance)));
-      ExtandBox(_contents.back()->_box);
+      ExtandBox(_contents.back()->_box.data());
     }
   }
   _isHollow = _contents.empty();
@@ -170,7 +173,8 @@ void QORBIHContent::MarkHollow() {
                                                  _tolerance)};
 }
 
-QORBIHContent::Ptr QORBIHContent::Copy(const Box& box) {
+QORBIHContent::Ptr QORBIHContent::Copy(const double* limits) {
+  const Box box = ToBox(limits);
   const Ptr copy = Ptr::Attach(new QORBIHContent(box, _tolerance));
   copy->_mesh = _mesh;
   if (!Size()) return copy;
@@ -211,9 +215,9 @@ QORBIHContent::Ptr QORBIHContent::GetSubContent() {
   const Ptr& only = _contents.front();
   const Box common = Intersection(only->_box, _box);
   if (common == only->_box) return only;
-  const Ptr copy = only->Copy(common);
+  const Ptr copy = only->Copy(common.data());
   // A long strip of a triangle's box counts as a needle, although the triangle may only cross it.
-  const bool isLong = ToMathBox(common).GetDiagonal().Norm() > 4 * _tolerance;
+  const bool isLong = ToMathBox(common.data()).GetDiagonal().Norm() > 4 * _tolerance;
   return isLong && !copy->Size() && MergeSublists() ? this : copy;
 }
 

@@ -27,7 +27,7 @@ QORBIHNode::~QORBIHNode() {
 }
 
 std::unique_ptr<QORBIHNode> QORBIHNode::New(const QORBIHTree& tree, QORBIHContent::Ptr content,
-                                            QORBIHNode* father) const {
+                                            QORBIHNode* father) {
   return std::make_unique<QORBIHNode>(tree, std::move(content), father);
 }
 
@@ -44,7 +44,7 @@ void QORBIHNode::Expand() {
 
 /// Along the longest axis that lets itself be split.
 void QORBIHNode::Split() {
-  const QORBIHContent::Box& box = _content->GetContentBox();
+  const double* const box = _content->GetContentBox();
   const auto size = [&](int axis) { return std::pair(box[2 * axis + 1] - box[2 * axis], axis); };
   std::array axes{0, 1, 2};
   std::sort(axes.begin(), axes.end(), [&](int a, int b) { return size(a) > size(b); });
@@ -58,7 +58,7 @@ void QORBIHNode::Split() {
 }
 
 void QORBIHNode::Reduce() {
-  const QORBIHContent::Box box = _content->GetContentBox();
+  const QORBIHContent::Box box = QORBIHContent::ToBox(_content->GetContentBox());
   int axis;
   QORBIHContent::Ptr rest;
   double plane;

@@ -115,7 +115,7 @@ QORBIHTriangleContent::QORBIHTriangleContent(const Triangle& triangle, const Box
   _isExpanded = IsThin(box, 0, tolerance) + IsThin(box, 1, tolerance) + IsThin(box, 2, tolerance) >= 2;
 }
 
-QORBIHContent::Ptr QORBIHTriangleContent::Copy(const Box& box) { return CopyAs(box, _isWideCell); }
+QORBIHContent::Ptr QORBIHTriangleContent::Copy(const double* box) { return CopyAs(ToBox(box), _isWideCell); }
 
 QORBIHContent::Ptr QORBIHTriangleContent::CopyAs(const Box& box, bool isWideCell) const {
   const auto copy = zul::MakeShared<QORBIHTriangleContent>(_triangle, box, _tolerance);
@@ -138,7 +138,7 @@ void QORBIHTriangleContent::Expand() {
   for (int row = 0; row < rows.Count(); ++row) {
     std::optional<Box> run;  // occupied cells that follow each other at one height
     const auto endRun = [&] {
-      if (run) _contents.push_back(QORBIHBoxContent::Copy(*run));
+      if (run) _contents.push_back(QORBIHBoxContent::Copy(run->data()));
       run.reset();
     };
     for (int column = 0; column < columns.Count(); ++column) {

@@ -8,25 +8,17 @@
 
 using namespace Poly::Planning;
 
-namespace {
-
-bool AreFinite(const std::vector<QORPolyPathPlanning::PlacedBody>& bodies) {
-  QORBIHContent::Box box;
-  for (const auto& [body, placement] : bodies) {
-    if (!body) continue;
-    for (const QORPolyFace* face : body->GetFaces())
-      if (QORBIHContent::GetBoxFromPolyMesh(face->GetMesh(), &placement, box) == E_FAIL) return false;
-  }
-  return true;
-}
-
-}  // namespace
-
 QORPolyPathPlanning::QORPolyPathPlanning() = default;
 QORPolyPathPlanning::~QORPolyPathPlanning() = default;
 
-void QORPolyPathPlanning::SetGeometry(std::vector<PlacedBody> bodies) {
-  _bodies = std::move(bodies);
+void QORPolyPathPlanning::SetGeometry(const QORRawCollPV& bodies) {
+  _bodies.clear();
+  for (int i = 1; i < bodies.Size(); i += 2) {
+    if (!bodies[i]) continue;
+    const auto* const placement = static_cast<const QORMathTransformation*>(bodies[i + 1]);
+    _bodies.push_back(
+        {static_cast<QORPolyBody*>(bodies[i]), placement ? *placement : QORMathTransformation()});
+  }
   _tree.reset();
   _path.reset();
 }
@@ -56,15 +48,22 @@ HRESULT QORPolyPathPlanning::PrepareTree(const QORMathBox& ends, double toleranc
     if (box.IsContaining(ends.GetLow()) && box.IsContaining(ends.GetHigh())) return S_OK;
   }
   _tree.reset();
-  if (!AreFinite(_bodies)) return E_FAIL;
-  const auto content = zul::MakeShared<QORBIHContent>(_bodies, tolerance);
+  QORRawCollPV bodies;
+  for (auto& [body, placement] : _bodies) {
+    double box[6];
+    for (const QORPolyFace* face : body->GetFaces())
+      if (QORBIHContent::GetBoxFromPolyMesh(face->GetMesh(), &placement, box) == E_FAIL) return E_FAIL;
+    bodies.Append(body.get());
+    bodies.Append(&placement);
+  }
+  const auto content = zul::MakeShared<QORBIHContent>(bodies, tolerance);
   QORMathBox space = QORBIHContent::ToMathBox(content->GetContentBox());
   space.AddInside(ends);
   // Walls that are thinner than the numbers can tell would let ways through.
   const double reach = std::max(space.GetLow().ToVector().Norm(), space.GetHigh().ToVector().Norm());
   if (!(tolerance > reach * QORGetDefaultTolerance().GetNumericEpsilon())) return E_OUTOFMEMORY;
   space.Inflate(3 * tolerance);  // ways also lead around the outside of all bodies
-  content->ExtandBox(QORBIHContent::ToLimits(space));
+  content->ExtandBox(QORBIHContent::ToLimits(space).data());
   _tree = std::make_unique<QORPolyPathPlanningBIHTree>();
   _tolerance = tolerance;
   return _tree->Build(content.get());

@@ -11,6 +11,8 @@ namespace {
 
 using Box = QORBIHContent::Box;
 
+QORMathBox ToMathBox(const Box& box) { return QORBIHContent::ToMathBox(box.data()); }
+
 /// Returns what two boxes have in common. If they are apart on an axis, the lower limit comes out above the
 /// upper one.
 Box Common(const Box& a, const Box& b) {
@@ -67,8 +69,8 @@ QORPolyPathPlanningBIHNode* QORPolyPathPlanningSearch::Locate(const QORMathPoint
   while (!open.empty()) {
     Node* node = open.back();
     open.pop_back();
-    if (!node || !QORBIHContent::ToMathBox(node->GetBox()).IsContaining(point)) continue;
-    if (node->HasCell() && QORBIHContent::ToMathBox(node->GetCell()).IsContaining(point)) return node;
+    if (!node || !ToMathBox(node->GetBox()).IsContaining(point)) continue;
+    if (node->HasCell() && ToMathBox(node->GetCell()).IsContaining(point)) return node;
     for (Node* child : node->GetChildren()) open.push_back(child);
   }
   return nullptr;
@@ -84,7 +86,7 @@ auto QORPolyPathPlanningSearch::FindRecord(const Node& node) -> QORPolyPathPlann
 auto QORPolyPathPlanningSearch::Enter(Node& node, unsigned from, const Box& portal) const
     -> QORPolyPathPlanningGraphNode {
   const QORPolyPathPlanningGraphNode& before = _records[from];
-  const QORMathPoint entry = CrossPortal(before.entry, _target, QORBIHContent::ToMathBox(portal));
+  const QORMathPoint entry = CrossPortal(before.entry, _target, ToMathBox(portal));
   const double length = before.length + before.entry.DistanceTo(entry);
   return {&node, from, false, entry, length, length + entry.DistanceTo(_target)};
 }
@@ -138,12 +140,12 @@ void QORPolyPathPlanningSearch::TraceBack(unsigned last, QORPolyPathPlanningPath
   for (unsigned record = last; record != 0; record = _records[record].predecessor) chain.push_back(record);
   std::reverse(chain.begin(), chain.end());
   Box before = _records[0].node->GetCell();
-  path.Append({QORBIHContent::ToMathBox(before), _start});
+  path.Append({ToMathBox(before), _start});
   for (const unsigned record : chain) {
     const Box cell = _records[record].node->GetCell();
-    path.Append({QORBIHContent::ToMathBox(Common(before, cell)), _records[record].entry});
-    if (record != last) path.Append({QORBIHContent::ToMathBox(cell), _records[record].entry});
+    path.Append({ToMathBox(Common(before, cell)), _records[record].entry});
+    if (record != last) path.Append({ToMathBox(cell), _records[record].entry});
     before = cell;
   }
-  path.Append({QORBIHContent::ToMathBox(before), _target});
+  path.Append({ToMathBox(before), _target});
 }
