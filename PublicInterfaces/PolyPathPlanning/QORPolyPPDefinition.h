@@ -70,13 +70,13 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   const QORMathTransformation& GetGuidingPathAnchor() const { return _anchor; }
   /// Returns the anchor's frame as a configuration, or null without a planner.
   QORPolyPPPositionPtr GetGuidingPathAnchorConfiguration() const;
-  /// Adds the tube between the anchors of two placements. Refuses another planner than before, and one with
-  /// fewer than three coordinates.
+  /// Adds the tube between the anchors of two placements. Refuses null, another planner than before, and one
+  /// with fewer than three coordinates.
   HRESULT AddGuidingPath(const QORMathTransformation& start, const QORMathTransformation& end, double radius,
-                         const QORPolyPPGuidingPlanner& planner);
+                         const QORPolyPPGuidingPlanner* planner);
   /// Always returns E_FAIL, as points are no placements.
   HRESULT AddGuidingPath(const QORMathPoint&, const QORMathPoint&, double /*radius*/,
-                         const QORPolyPPGuidingPlanner&) {
+                         const QORPolyPPGuidingPlanner*) {
     return E_FAIL;
   }
   int GetNbGuidingPath() const { return static_cast<int>(_guides.size()); }
@@ -87,7 +87,7 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   bool GetGuidingLimits(int index, QORMathPoint& low, QORMathPoint& high, double& radius) const;
   /// Writes the radii that the planner advises.
   HRESULT GetPreferedRadius(double& smallest, double& largest, double& usual,
-                            const QORPolyPPGuidingPlanner& planner) const;
+                            const QORPolyPPGuidingPlanner* planner) const;
 
   /// Returns the number of the current tube, counted from 0. It is -1 without guiding paths, and before a
   /// solver begins.

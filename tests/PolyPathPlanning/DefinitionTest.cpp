@@ -68,8 +68,9 @@ TEST_F(Definition, ChangesLimitsWhereTubesOverlap) {
   definition.SetGuidingPathAnchor(TubePlanner::At({0, 0, 5}));
   for (int i = 0; i < 3; ++i)
     ASSERT_EQ(definition.AddGuidingPath(TubePlanner::At(corners[i]), TubePlanner::At(corners[i + 1]), 1 + i,
-                                        planner),
+                                        &planner),
               S_OK);
+  EXPECT_EQ(definition.AddGuidingPath(QORMathTransformation(), {}, 1, nullptr), E_FAIL);
   const QORMathTransformation inFirst = TubePlanner::At({7, 0, 0}), inBoth = TubePlanner::At({9, 0.5, 0});
   QORMathPoint low, high;
   double radius = 0;
@@ -97,7 +98,7 @@ TEST_F(Definition, ChangesLimitsWhereTubesOverlap) {
 
   planner.GetChecker().SetDistanceScale(100), planner.GetChecker().SetSteeringDistance(4);
   double smallest, largest, usual;
-  ASSERT_EQ(definition.GetPreferedRadius(smallest, largest, usual, planner), S_OK);
+  ASSERT_EQ(definition.GetPreferedRadius(smallest, largest, usual, &planner), S_OK);
   EXPECT_EQ((std::vector{smallest, largest, usual}), (std::vector{1.5, 2.0, 2.0}));
 }
 

@@ -468,13 +468,13 @@ TEST(Solver, FollowsGuidingPaths) {
   for (size_t i = 0; i < corners.size(); ++i) {
     pipe->AppendPoint(corners[i]);
     if (i > 0) {
-      ASSERT_EQ(definition->AddGuidingPath(at(corners[i - 1]), at(corners[i]), 2.0, planner), S_OK);
+      ASSERT_EQ(definition->AddGuidingPath(at(corners[i - 1]), at(corners[i]), 2.0, &planner), S_OK);
     }
   }
   checker.AddFilter(pipe);
   const test::TubePlanner other;
   testing::internal::CaptureStderr();
-  EXPECT_EQ(definition->AddGuidingPath(QORMathTransformation(), {}, 2.0, other), E_FAIL);
+  EXPECT_EQ(definition->AddGuidingPath(QORMathTransformation(), {}, 2.0, &other), E_FAIL);
   EXPECT_NE(testing::internal::GetCapturedStderr(), "");
   for (const bool threads : {false, true}) {
     Solver solver(checker);

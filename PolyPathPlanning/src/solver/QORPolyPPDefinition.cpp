@@ -104,19 +104,20 @@ QORPolyPPPositionPtr QORPolyPPDefinition::GetGuidingPathAnchorConfiguration() co
 
 HRESULT QORPolyPPDefinition::AddGuidingPath(const QORMathTransformation& start,
                                             const QORMathTransformation& end, double radius,
-                                            const QORPolyPPGuidingPlanner& planner) {
-  if (_planner && _planner != &planner) {
+                                            const QORPolyPPGuidingPlanner* planner) {
+  if (_planner && _planner != planner) {
     std::cerr << "[ERROR] AddGuidingPath Planner != from the planner set with SetGuidingPathPlanner  is "
                  "invalid\n";
     return E_FAIL;
   }
-  const QORPolyPPPositionPtr from = planner.Convert(start), to = planner.Convert(end);
+  if (!planner) return E_FAIL;
+  const QORPolyPPPositionPtr from = planner->Convert(start), to = planner->Convert(end);
   if (!from || !to || to->Dimension() < 3 || !from->IsFinite() || !to->IsFinite() || std::isnan(radius))
     return E_FAIL;
   if (_start && !Fits(to)) return E_FAIL;
-  _planner = &planner;
+  _planner = planner;
   QORMathBox limits({(*from)[0], (*from)[1], (*from)[2]}, {(*to)[0], (*to)[1], (*to)[2]});
-  limits.Inflate(planner.GetSteeringDistance());
+  limits.Inflate(planner->GetSteeringDistance());
   const QORMathPoint origin;
   _guides.push_back(
       {start, end, start * _anchor * origin, end * _anchor * origin, std::abs(radius), to, limits});
@@ -139,8 +140,8 @@ bool QORPolyPPDefinition::GetGuidingLimits(int index, QORMathPoint& low, QORMath
 }
 
 HRESULT QORPolyPPDefinition::GetPreferedRadius(double& smallest, double& largest, double& usual,
-                                               const QORPolyPPGuidingPlanner& planner) const {
-  return planner.GetPreferedRadius(smallest, largest, usual);
+                                               const QORPolyPPGuidingPlanner* planner) const {
+  return planner ? planner->GetPreferedRadius(smallest, largest, usual) : E_FAIL;
 }
 
 int QORPolyPPDefinition::GetCurrentGuidingPath() const {
