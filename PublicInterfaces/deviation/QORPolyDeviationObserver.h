@@ -24,7 +24,7 @@ class QOR_EXPORT QORPolyDeviationObserver {
   /// For each point that has a distance, by increasing number: the leaf that holds its triangle, and which of
   /// the leaf's triangles it is, from 0, in the order of the leaf's items and of its surface.
   virtual void Update(std::size_t point, std::size_t triangle, const QORBVHNodeConst& leaf) = 0;
-  /// The map is complete.
+  /// The map is complete. What is changed in it now counts for the smallest and the largest distance.
   virtual HRESULT Finish() { return S_OK; }
 
  protected:

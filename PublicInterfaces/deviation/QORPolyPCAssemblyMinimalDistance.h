@@ -30,7 +30,8 @@ class QOR_EXPORT QORPolyPCAssemblyMinimalDistance {
   HRESULT Run(const QORMathTransformation* placement = nullptr);
   /// Measures one point in place of a cloud. Returns E_FAIL, too, if there is a cloud.
   HRESULT RunOnePoint(const QORMathPoint& point, const QORMathTransformation* placement = nullptr);
-  /// Gives the distance and the two closest points. Returns E_FAIL if the last run found nothing.
+  /// Gives the distance and the two closest points; of several pairs that are equally close it is one, the
+  /// same in every run. Returns E_FAIL if the last run found nothing.
   HRESULT GetResult(double& distance, QORMathPoint& ofCloud, QORMathPoint& onAssembly) const;
 
  private:

@@ -64,13 +64,13 @@ HRESULT QORPolyDeviation::Run(const QORMathTransformation* position, Poly::Threa
   }
   const std::vector<Found> found = Measure(placement, mode);
   _minimum = _maximum = None;
-  for (std::size_t i = 0; i < _map->GetNbPoints(); ++i)
-    _minimum = std::fmin(_minimum, (*_map)[i]), _maximum = std::fmax(_maximum, (*_map)[i]);
   if (_observer) {
     for (std::size_t i = 0; i < found.size(); ++i)
       if (found[i].leaf) _observer->Update(i, found[i].item, *found[i].leaf);
     if (const HRESULT result = _observer->Finish(); FAILED(result)) return result;
   }
+  for (std::size_t i = 0; i < _map->GetNbPoints(); ++i)
+    _minimum = std::fmin(_minimum, (*_map)[i]), _maximum = std::fmax(_maximum, (*_map)[i]);
   return std::isnan(_minimum) ? S_FALSE : S_OK;
 }
 

@@ -192,9 +192,18 @@ TEST(Deviation, SidesFollowTheVolumesOfTheBody) {
 TEST(Deviation, ToOneFaceWithAnObserver) {
   struct Observer final : QORPolyDeviationObserver {
     HRESULT answer = S_OK;
-    bool isPlaced = false;
+    bool isPlaced = false, marksFirst = false;
     std::vector<test::Triangle> triangles;
+    QORPolyDeviationMap* map = nullptr;
 
+    HRESULT AfterInitialize(const QOR3DPointSetKDTree&, QORPolyDeviationMap& map_) override {
+      map = &map_;
+      return S_OK;
+    }
+    HRESULT Finish() override {
+      if (marksFirst) (*map) ^ 0 = 100;
+      return S_OK;
+    }
     HRESULT BeforeRun(const QORMathTransformation* placement) override {
       isPlaced = placement;
       return answer;
@@ -231,6 +240,9 @@ TEST(Deviation, ToOneFaceWithAnObserver) {
     EXPECT_NEAR(std::abs((*deviation.GetDeviationMap())[k]), test::Distance(points[k], face), 1e-14);
     EXPECT_NEAR(test::Distance(points[k], observer.triangles[k]), test::Distance(points[k], face), 1e-14);
   }
+  observer.marksFirst = true;
+  ASSERT_EQ(deviation.Run(), S_OK);
+  EXPECT_EQ(deviation.GetMax(), 100);
 }
 
 TEST(Deviation, OptionsAndBadInput) {
