@@ -506,15 +506,21 @@ TEST(TolerantPasses, AToolAroundAThinWallKeepsAllOfIt) {
   const struct {
     double thickness, gap;  ///< in tolerances
     double lean;
-  } cases[] = {{0.6, 0.2, 3e-3}, {0.6, 0.05, 1e-4}, {0.8, 0.05, 1e-4}};
-  for (const auto& [thickness, gap, lean] : cases)
+    int nbOthers = 0;  ///< larger places where the body and the tool touch
+  } cases[] = {{0.6, 0.2, 3e-3}, {0.6, 0.05, 1e-4}, {0.8, 0.05, 1e-4}, {0.6, 0.05, 1e-4, 150}};
+  for (const auto& [thickness, gap, lean, nbOthers] : cases)
     for (const Operation operation : {Intersection, Subtraction}) {
       const double left = 0.5, right = left + thickness * Tolerance;
-      const Soup body =
-          Prism({{0, 0}, {1, 0}, {1, 1}, {right, 1}, {right, 2}, {left, 2}, {left, 1}, {0, 1}}, 0, 1);
-      const Soup tool =
+      std::vector<Soup> bodies = {
+          Prism({{0, 0}, {1, 0}, {1, 1}, {right, 1}, {right, 2}, {left, 2}, {left, 1}, {0, 1}}, 0, 1)};
+      std::vector<Soup> tools = {
           Moved(Box({0.2, 0.7, -0.4}, {right + gap * Tolerance, 1.9, 1.4}),
-                QORMathTransformation(lean, QORMathLine({right, 1.5, 0}, QORMathVector(0, 0, 1))));
+                QORMathTransformation(lean, QORMathLine({right, 1.5, 0}, QORMathVector(0, 0, 1))))};
+      for (int i = 0; i < nbOthers; ++i) {
+        bodies.push_back(Box({3.0 * i + 3, 0, 0}, {3.0 * i + 5, 2, 1}));
+        tools.push_back(Box({3.0 * i + 3, 0, 1}, {3.0 * i + 5, 2, 2}));
+      }
+      const Soup body = Together(bodies), tool = Together(tools);
       const BodyPtr first = MakeSolid(body), second = MakeSolid(tool);
       BodyPtr result;
       ASSERT_EQ(BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(operation, result), S_OK)

@@ -18,6 +18,13 @@ struct WallLosses {
   std::array<bool, 2> swept = {};
 };
 
+/// A triangle of a solid, where it was before the passes.
+struct SolidSide {
+  std::array<QORMathPoint, 3> corners;
+  Triangle triangle;
+  int solid;
+};
+
 /// Remembers where the surfaces of the solids were before the passes, to find out which walls have been lost.
 /// Where an edge of the other operand runs along a thin wall, the tolerance can join both sides of the wall
 /// to that edge, and the result has a hole there. And a face that runs close to one side of the wall can be
@@ -44,17 +51,7 @@ class SolidWalls {
   bool FindLostEarly(const QORPolyBodyOverlay& overlay, double tolerance, KeySet<Triangle>& lost) const;
 
  private:
-  struct Side {
-    std::array<QORMathPoint, 3> corners;
-    Triangle triangle;
-    int solid;
-  };
-
-  /// Tells each place where its line has met the solids.
-  template <class AnyPlace>
-  void Cross(std::vector<AnyPlace>& places, double reach) const;
-
-  std::vector<Side> _sides;
+  std::vector<SolidSide> _sides;
 };
 
 }  // namespace PolyOverlay

@@ -10,6 +10,7 @@
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathBox.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -17,17 +18,27 @@
 namespace PolyOverlay {
 namespace {
 
-using Corners = std::array<QORMathPoint, 3>;
-
 /// In tolerances.
 constexpr double LeastWidth = 2, Reach = 2.5, LeastThickness = 0.5, LeastGap = 1, LeastCommon = 1;
-/// Of all places the largest ones are looked at.
-constexpr std::size_t MostPlaces = 1000;
+
+/// What a search needs to know of a side.
+struct SearchedSide {
+  const SolidSide* side;
+  QORMathBox box;
+  QORMathVector normal;  ///< of any length
+
+  explicit SearchedSide(const SolidSide& solidSide)
+      : side(&solidSide),
+        box(solidSide.corners[0], solidSide.corners[1], solidSide.corners[2]),
+        normal((solidSide.corners[1] - solidSide.corners[0]) ^
+               (solidSide.corners[2] - solidSide.corners[0])) {}
+};
 
 /// Where a line has met a solid before the passes.
 struct Crossing {
   double height;
   bool isWayOut;
+  int solid;
   Triangle triangle;
 
   bool operator<(const Crossing& other) const {
@@ -39,41 +50,36 @@ struct Crossing {
 struct Place {
   QORMathPoint point;
   QORMathVector normal;
-  double area;  ///< of the triangle, twice
 
-  /// Returns true if the line crosses a triangle no farther away than `reach`. `side` is normal to it, and
-  /// points out of the solid.
-  bool Cross(const Corners& corners, const QORMathVector& side, double reach, Crossing& crossing) const;
+  /// Adds the place where the line crosses the side, unless that is farther away than `reach`.
+  void Cross(const SearchedSide& searched, double reach, std::vector<Crossing>& crossings) const;
 };
 
-bool Place::Cross(const Corners& corners, const QORMathVector& side, double reach, Crossing& crossing) const {
-  const double slope = side * normal;
-  if (slope == 0) return false;
-  const double height = side * (corners[0] - point) / slope;
-  if (!(std::fabs(height) <= reach)) return false;
+void Place::Cross(const SearchedSide& searched, double reach, std::vector<Crossing>& crossings) const {
+  const auto& [corners, triangle, solid] = *searched.side;
+  const double slope = searched.normal * normal;
+  if (slope == 0) return;
+  const double height = searched.normal * (corners[0] - point) / slope;
+  if (!(std::fabs(height) <= reach)) return;
   const QORMathPoint crossed = point + normal * height;
   for (int i = 0; i < 3; ++i)
-    if (((corners[(i + 1) % 3] - corners[i]) ^ (crossed - corners[i])) * side < 0) return false;
-  crossing.height = height;
-  crossing.isWayOut = slope > 0;
-  return true;
+    if (((corners[(i + 1) % 3] - corners[i]) ^ (crossed - corners[i])) * searched.normal < 0) return;
+  crossings.push_back({height, slope > 0, solid, triangle});
 }
 
 /// A triangle in which the sides of a solid have met or changed places.
 struct ClosedPlace : Place {
   int solid;
   bool isCommon;  ///< another solid has closed there, too
-  std::vector<Crossing> crossings = {};
 
-  void Add(const Crossing& crossing, int crossed) {
-    if (crossed == solid) crossings.push_back(crossing);
-  }
-  bool FindLostWall(double tolerance, KeySet<Triangle>& sides);
+  bool FindLostWall(std::vector<Crossing>& crossings, double tolerance, KeySet<Triangle>& sides) const;
 };
 
 /// The two nearest sides that face opposite ways have closed. Where there are none, a part of the surface has
 /// only folded over.
-bool ClosedPlace::FindLostWall(double tolerance, KeySet<Triangle>& sides) {
+bool ClosedPlace::FindLostWall(std::vector<Crossing>& crossings, double tolerance,
+                               KeySet<Triangle>& sides) const {
+  std::erase_if(crossings, [this](const Crossing& crossing) { return crossing.solid != solid; });
   std::sort(crossings.begin(), crossings.end());
   const Crossing *low = nullptr, *high = nullptr;
   double nearest = HUGE_VAL;
@@ -96,34 +102,34 @@ bool ClosedPlace::FindLostWall(double tolerance, KeySet<Triangle>& sides) {
 /// A triangle in which a side of one solid has met a side of the other.
 struct SharedPlace : Place {
   std::array<bool, 2> isWayOut;  ///< for the side of each solid
-  std::array<std::vector<Crossing>, 2> crossings = {};
 
-  void Add(const Crossing& crossing, int crossed) { crossings[crossed].push_back(crossing); }
   /// Looks only at the walls of the solids that count.
-  bool FindSweptWall(double tolerance, const std::array<bool, 2>& counts, KeySet<Triangle>& sides) const;
+  bool FindSweptWall(std::span<const Crossing> crossings, double tolerance, const std::array<bool, 2>& counts,
+                     KeySet<Triangle>& sides) const;
 
  private:
-  const Crossing* FindSide(int solid) const;
-  const Crossing* FindFarSide(int solid, const Crossing& side) const;
+  const Crossing* FindSide(std::span<const Crossing> crossings, int solid) const;
 };
 
 /// Returns the side that lies here now, as it was before the passes.
-const Crossing* SharedPlace::FindSide(int solid) const {
+const Crossing* SharedPlace::FindSide(std::span<const Crossing> crossings, int solid) const {
   const Crossing* nearest = nullptr;
-  for (const Crossing& crossing : crossings[solid])
-    if (crossing.isWayOut == isWayOut[solid] &&
+  for (const Crossing& crossing : crossings)
+    if (crossing.solid == solid && crossing.isWayOut == isWayOut[solid] &&
         (!nearest || std::fabs(crossing.height) < std::fabs(nearest->height)))
       nearest = &crossing;
   return nearest;
 }
 
 /// Returns the other side of the wall that begins with the given one.
-const Crossing* SharedPlace::FindFarSide(int solid, const Crossing& side) const {
+const Crossing* FindFarSide(std::span<const Crossing> crossings, const Crossing& side) {
   const Crossing* nearest = nullptr;
   double thickness = HUGE_VAL;
-  for (const Crossing& crossing : crossings[solid]) {
+  for (const Crossing& crossing : crossings) {
     const double inward = (side.height - crossing.height) * (side.isWayOut ? 1 : -1);
-    if (crossing.isWayOut == side.isWayOut || inward <= 0 || inward >= thickness) continue;
+    if (crossing.solid != side.solid || crossing.isWayOut == side.isWayOut || inward <= 0 ||
+        inward >= thickness)
+      continue;
     thickness = inward;
     nearest = &crossing;
   }
@@ -131,14 +137,14 @@ const Crossing* SharedPlace::FindFarSide(int solid, const Crossing& side) const 
 }
 
 /// The side of one solid has come here across a whole wall of the other one if that wall lay between them.
-bool SharedPlace::FindSweptWall(double tolerance, const std::array<bool, 2>& counts,
-                                KeySet<Triangle>& sides) const {
-  const std::array<const Crossing*, 2> side = {FindSide(0), FindSide(1)};
+bool SharedPlace::FindSweptWall(std::span<const Crossing> crossings, double tolerance,
+                                const std::array<bool, 2>& counts, KeySet<Triangle>& sides) const {
+  const std::array<const Crossing*, 2> side = {FindSide(crossings, 0), FindSide(crossings, 1)};
   if (!side[0] || !side[1]) return false;
   std::array<const Crossing*, 2> farSide = {};
   std::array<double, 2> thickness = {HUGE_VAL, HUGE_VAL};
   for (const int i : {0, 1})
-    if ((farSide[i] = FindFarSide(i, *side[i])))
+    if ((farSide[i] = FindFarSide(crossings, *side[i])))
       thickness[i] = std::fabs(farSide[i]->height - side[i]->height);
   if (std::max(thickness[0], thickness[1]) <= LeastCommon * tolerance) return false;
   bool isSwept = false;
@@ -173,7 +179,7 @@ bool IsShared(QORPolyOverlayFace* face, int triangle, std::span<QORPolyOverlayOp
 
 /// The measures of a triangle.
 struct Shape {
-  Corners corners;
+  std::array<QORMathPoint, 3> corners;
   std::array<double, 3> lengths;  ///< of the sides across from the corners
   double border;
   double area;  ///< twice
@@ -191,7 +197,7 @@ struct Shape {
   bool IsWiderThan(double width) const { return area > width * *std::ranges::max_element(lengths); }
   Place GetMiddle() const {
     const auto& [a, b, c] = corners;
-    return {a + ((b - a) + (c - a)) * (1.0 / 3), normal, area};
+    return {a + ((b - a) + (c - a)) * (1.0 / 3), normal};
   }
   /// Returns the middles of the circles in the corners that are so wide. There are none if a circle of that
   /// width does not fit into the triangle.
@@ -202,7 +208,7 @@ struct Shape {
     const QORMathPoint incentre = a + ((b - a) * lengths[1] + (c - a) * lengths[2]) * (1 / border);
     std::vector<Place> places;
     for (const QORMathPoint& corner : corners)
-      places.push_back({corner + (incentre - corner) * share, normal, area});
+      places.push_back({corner + (incentre - corner) * share, normal});
     return places;
   }
 };
@@ -214,7 +220,6 @@ struct Places {
 
   void Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle, double leastWidth);
   void AddShared(const Shape& shape, const std::array<bool, 2>& isWayOut, double leastWidth);
-  void KeepLargest();
 };
 
 void Places::Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle,
@@ -240,24 +245,12 @@ void Places::AddShared(const Shape& shape, const std::array<bool, 2>& isWayOut, 
   for (const Place& corner : shape.GetCorners(leastWidth)) shared.push_back({corner, isWayOut});
 }
 
-void Places::KeepLargest() {
-  const auto reduce = [](auto& places) {
-    if (places.size() <= MostPlaces) return;
-    std::nth_element(places.begin(), places.begin() + MostPlaces, places.end(),
-                     [](const Place& a, const Place& b) { return a.area > b.area; });
-    places.erase(places.begin() + MostPlaces, places.end());
-  };
-  reduce(closed);
-  reduce(shared);
-}
-
 Places FindPlaces(const QORPolyBodyOverlay& overlay, double leastWidth) {
   Places places;
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
     for (QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
         if (!IsTriangleKept(face, triangle)) places.Add(overlay, face, triangle, leastWidth);
-  places.KeepLargest();
   return places;
 }
 
@@ -337,8 +330,81 @@ Places FindPlacesBetweenPasses(const QORPolyBodyOverlay& overlay, double leastWi
     else
       places.closed.push_back({shape.GetMiddle(), isClosed[1], false});
   }
-  places.KeepLargest();
   return places;
+}
+
+using Sides = std::vector<const SearchedSide*>;
+
+/// Returns true if, seen from all the places, the sides of each solid look the same way, so that no wall ends
+/// there. May answer false where that is so, but the normals differ much.
+template <class AnyPlace>
+bool LookOneWay(std::span<const AnyPlace> places, const Sides& sides) {
+  // Two directions that both lie within half a right angle of a third one have a positive product.
+  constexpr double SquaredCosine = 0.51;
+  const QORMathVector& view = places.front().normal;
+  const auto getDirection = [&](const QORMathVector& normal) {
+    const double slope = normal * view;
+    return slope * slope < SquaredCosine * (normal * normal) ? 0 : slope > 0 ? 1 : -1;
+  };
+  std::array<int, 2> directions = {};  // of the solids
+  return std::ranges::all_of(places, [&](const Place& place) { return getDirection(place.normal) == 1; }) &&
+         std::ranges::all_of(sides, [&](const SearchedSide* side) {
+           int& direction = directions[side->side->solid];
+           if (direction == 0) direction = getDirection(side->normal);
+           return direction != 0 && getDirection(side->normal) == direction;
+         });
+}
+
+/// Reorders the places along the longest side of their box, and returns the two halves.
+template <class AnyPlace>
+std::array<std::span<AnyPlace>, 2> Halve(std::span<AnyPlace> places, const QORMathBox& box) {
+  const QORMathVector size = box.GetDiagonal();
+  const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
+  const std::size_t half = places.size() / 2;
+  std::nth_element(places.begin(), places.begin() + half, places.end(),
+                   [axis](const Place& a, const Place& b) { return a.point[axis] < b.point[axis]; });
+  return {places.first(half), places.subspan(half)};
+}
+
+/// Calls `find` with each place and what its line has met, but not where that cannot be both sides of a wall.
+/// Returns true if one of the calls does. Halves the places until few are left, and each half keeps only the
+/// sides that are near it.
+template <class AnyPlace, class Find>
+bool FindAny(std::vector<AnyPlace>& places, std::span<const SolidSide> solidSides, double reach,
+             const Find& find) {
+  constexpr std::size_t FewPlaces = 8;
+  if (places.empty()) return false;
+  const std::vector<SearchedSide> searched(solidSides.begin(), solidSides.end());
+  struct Part {
+    std::span<AnyPlace> places;
+    Sides sides;
+  };
+  std::vector<Part> parts(1, {places, {}});
+  for (const SearchedSide& side : searched) parts[0].sides.push_back(&side);
+
+  bool hasFound = false;
+  std::vector<Crossing> crossings;
+  while (!parts.empty()) {
+    Part part = std::move(parts.back());
+    parts.pop_back();
+    QORMathBox box;
+    for (const Place& place : part.places) box.AddInside(place.point);
+    std::erase_if(part.sides, [&](const auto* side) { return !side->box.IsIntersecting(box, reach); });
+    if (LookOneWay<AnyPlace>(part.places, part.sides)) continue;
+    if (part.places.size() > FewPlaces) {
+      const auto [first, second] = Halve(part.places, box);
+      parts.push_back({second, part.sides});
+      parts.push_back({first, std::move(part.sides)});
+      continue;
+    }
+    for (const AnyPlace& place : part.places) {
+      crossings.clear();
+      for (const SearchedSide* side : part.sides)
+        if (side->box.IsContaining(place.point, reach)) place.Cross(*side, reach, crossings);
+      hasFound |= find(place, crossings);
+    }
+  }
+  return hasFound;
 }
 
 }  // namespace
@@ -348,34 +414,9 @@ SolidWalls::SolidWalls(const QORPolyBodyOverlay& overlay) {
     if (operand->dimensions != QORPolyOverlayOperand::Solids) continue;
     for (const QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        Side& side = _sides.emplace_back(Side{{}, Triangle(face, triangle), operand->index});
+        SolidSide& side = _sides.emplace_back(SolidSide{{}, Triangle(face, triangle), operand->index});
         face->mesh->GetTrianglePoints(triangle, side.corners[0], side.corners[1], side.corners[2]);
       }
-  }
-}
-
-template <class AnyPlace>
-void SolidWalls::Cross(std::vector<AnyPlace>& places, double reach) const {
-  if (places.empty()) return;
-  std::sort(places.begin(), places.end(),
-            [](const Place& a, const Place& b) { return a.point.x < b.point.x; });
-  for (const auto& [corners, triangle, solid] : _sides) {
-    std::array<double, 3> low, high;
-    for (const int axis : {0, 1, 2}) {
-      const auto [least, most] = std::minmax({corners[0][axis], corners[1][axis], corners[2][axis]});
-      low[axis] = least - reach;
-      high[axis] = most + reach;
-    }
-    const auto isWithin = [&](const Place& place, int axis) {
-      return place.point[axis] >= low[axis] && place.point[axis] <= high[axis];
-    };
-    const QORMathVector side = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
-    Crossing crossing = {0, false, triangle};
-    auto place = std::partition_point(places.begin(), places.end(),
-                                      [&](const Place& p) { return p.point.x < low[0]; });
-    for (; place != places.end() && place->point.x <= high[0]; ++place)
-      if (isWithin(*place, 1) && isWithin(*place, 2) && place->Cross(corners, side, reach, crossing))
-        place->Add(crossing, solid);
   }
 }
 
@@ -384,27 +425,32 @@ bool SolidWalls::FindLost(const QORPolyBodyOverlay& overlay, double tolerance, c
   Places places = FindPlaces(overlay, LeastWidth * tolerance);
   if (!losses.common) std::erase_if(places.closed, [](const ClosedPlace& place) { return place.isCommon; });
   if (!losses.swept[0] && !losses.swept[1]) places.shared.clear();
-  Cross(places.closed, Reach * tolerance);
-  Cross(places.shared, Reach * tolerance);
-  bool hasLostWall = false;
-  for (ClosedPlace& place : places.closed) hasLostWall |= place.FindLostWall(tolerance, lost);
-  for (const SharedPlace& place : places.shared)
-    hasLostWall |= place.FindSweptWall(tolerance, losses.swept, lost);
-  return hasLostWall;
+  const double reach = Reach * tolerance;
+  const bool hasClosed =
+      FindAny(places.closed, _sides, reach, [&](const ClosedPlace& place, auto& crossings) {
+        return place.FindLostWall(crossings, tolerance, lost);
+      });
+  const bool hasSwept = FindAny(places.shared, _sides, reach, [&](const SharedPlace& place, auto& crossings) {
+    return place.FindSweptWall(crossings, tolerance, losses.swept, lost);
+  });
+  return hasClosed || hasSwept;
 }
 
 bool SolidWalls::FindLostEarly(const QORPolyBodyOverlay& overlay, double tolerance,
                                KeySet<Triangle>& lost) const {
   const KeySet<Tip> joined = FindJoinedVertices(overlay);
   if (joined.IsEmpty()) return false;
+  const double reach = Reach * tolerance;
   Places places = FindPlacesBetweenPasses(overlay, LeastWidth * tolerance, &joined);
-  Cross(places.closed, Reach * tolerance);
-  bool hasLostWall = false;
-  for (ClosedPlace& place : places.closed) hasLostWall |= place.FindLostWall(tolerance, lost);
-  if (!hasLostWall) return false;
+  const bool hasClosed =
+      FindAny(places.closed, _sides, reach, [&](const ClosedPlace& place, auto& crossings) {
+        return place.FindLostWall(crossings, tolerance, lost);
+      });
+  if (!hasClosed) return false;
   places = FindPlacesBetweenPasses(overlay, LeastWidth * tolerance, nullptr);
-  Cross(places.shared, Reach * tolerance);
-  for (const SharedPlace& place : places.shared) place.FindSweptWall(tolerance, {true, true}, lost);
+  FindAny(places.shared, _sides, reach, [&](const SharedPlace& place, auto& crossings) {
+    return place.FindSweptWall(crossings, tolerance, {true, true}, lost);
+  });
   return true;
 }
 
