@@ -613,6 +613,24 @@ TEST(TolerantDriver, ACornerIsNotDrawnToAShortEdgeThatPointsAtIt) {
   EXPECT_NEAR(WindingNumber(result, {0.953, 1.0222, 0.5671}), 1, 1e-3);
 }
 
+/// A corner of each tetrahedron lies in the other one, little deeper than the tolerance and in the sharp
+/// angle between two sides. One of these sides lies on the other solid where it begins, and enters it farther
+/// on.
+TEST(TolerantDriver, ACurveGoesOnBesideFacesThatLieOnEachOther) {
+  constexpr double Wide = 10 * Tolerance;
+  const Soup a{{{0.68, -0.8, 0.48}, {0.4, -0.5, 1.1}, {1.1, 0.5, -0.2}, {1.012, -0.171, 0.87}},
+               {{0, 1, 2}, {0, 2, 3}, {1, 0, 3}, {3, 2, 1}}},
+      b{{{0.79, -0.29, 0.945}, {2.3, -0.4, 1.1}, {1.72, 0.23, 0.58}, {1.75, -0.06, 0.22}},
+        {{0, 1, 2}, {1, 0, 3}, {0, 2, 3}, {2, 1, 3}}};
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(Wide);
+  const BodyPtr both = BooleanRun(Road::Operator, *MakeSolid(a), *MakeSolid(b), options)(Union);
+  unsigned char crosses = 0;
+  EXPECT_EQ(QORPolyBodySelfIntersector(*both).Check(crosses), S_OK);
+  EXPECT_FALSE(crosses);
+  EXPECT_TRUE(IsClosed(Welded(ToSoup(*both))));
+}
+
 TEST(TolerantDriver, AnEdgeThatHoversOverAMeshBecomesOneCurveOnIt) {
   Random random(5);
   const Soup rough = Sheet(4, 4, 40, 40, 0.3 * Tolerance, random);

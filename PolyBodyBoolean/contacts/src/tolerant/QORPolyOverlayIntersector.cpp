@@ -1,12 +1,14 @@
 #include "QORPolyOverlayIntersector.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTriangleIterator.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipGeometry.h"
 #include "PolyOverlayTreeLeaves.h"
@@ -83,6 +85,29 @@ bool Straddles(const FaceTrianglePair& pair, int k, double tolerance) {
   return isAbove && isBelow;
 }
 
+/// Returns all points that hang together with a crossing of two triangles which is clearly longer than the
+/// tolerance.
+std::vector<QORPolyOverlayPoint*> FindPointsOfClearCurves(const QORPolyBodyOverlay& overlay) {
+  constexpr double TellingLength = 4;
+  const double leastLength = TellingLength * overlay.GetOptions().GetOverlayingTolerance();
+  std::vector<QORPolyOverlayPoint*> found;
+  KeySet<const QORPolyOverlayPoint*> seen;
+  for (QORPolyOverlayPoint* start : overlay.Points()) {
+    if (!start->ring || seen.Insert(start) != S_OK) continue;
+    std::vector<QORPolyOverlayPoint*> connected{start};
+    bool isClear = false;
+    for (std::size_t i = 0; i < connected.size(); ++i)
+      for (const QORPolyOverlaySegment* segment : SegmentsAround(connected[i])) {
+        isClear |= (segment->flags & QORPolyOverlaySegment::Detected) &&
+                   segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) > leastLength;
+        QORPolyOverlayPoint* const other = segment->GetOtherPoint(connected[i]);
+        if (seen.Insert(other) == S_OK) connected.push_back(other);
+      }
+    if (isClear) found.insert(found.end(), connected.begin(), connected.end());
+  }
+  return found;
+}
+
 class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
  public:
   PairProcessor(QORPolyBodyOverlay& overlay, const QORBVHNodePairDescent& descent,
@@ -96,6 +121,16 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
         _tolerance(_options.DoTolerant() && operation.IsTolerant() ? _options.GetOverlayingTolerance() : 0) {}
 
   HRESULT GetStatus() const { return _status; }
+
+  /// To be called after the descent. Where a curve that is more than noise ends at a pair that was passed
+  /// over, it goes on there.
+  void CloseCurves(const QORPolyBodyOverlay& overlay) {
+    if (_passedOver.empty()) return;
+    std::ranges::sort(_passedOver, {}, &PassedOver::triangles);
+    std::vector<QORPolyOverlayPoint*> ends = FindPointsOfClearCurves(overlay);
+    for (std::size_t i = 0; i < ends.size() && SUCCEEDED(_status); ++i)
+      if (ends[i]->IsStored() && ends[i]->GetValence() == 1) _status = GoOnFrom(*ends[i], ends);
+  }
 
   bool MustDescend(const QORBVHNodeConst& first, const QORBVHNodeConst& second) override {
     if (!IsWanted(first, second)) return false;
@@ -131,6 +166,18 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
            (!_filter || _filter(first, second));
   }
 
+  /// Two triangles that cross by more than rounding, but not by more than the tolerance.
+  struct PassedOver {
+    std::pair<Triangle, Triangle> triangles;
+    bool isDone = false;
+  };
+
+  PassedOver* FindPassedOver(const Triangle& first, const Triangle& second) {
+    const std::pair key(first, second);
+    const auto found = std::ranges::lower_bound(_passedOver, key, {}, &PassedOver::triangles);
+    return found != _passedOver.end() && found->triangles == key ? &*found : nullptr;
+  }
+
   HRESULT Process(int first, int second) {
     FaceTrianglePair pair;
     for (const int k : {0, 1}) {
@@ -139,12 +186,32 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
     }
     if (FAILED(pair.Load())) return E_FAIL;
     // Beside a patch the faces cross only by their noise, unless each clearly passes through the other.
+    if (!_options.DoTolerant() || _operation.HandlesCoplanarPairs() ||
+        !(IsTiedNear(pair, 0) || IsTiedNear(pair, 1)))
+      return _operation.Process(pair);
+    constexpr double ShareOfRounding = 0.01;
     const double noise = _options.GetOverlayingTolerance();
-    if (_options.DoTolerant() && !_operation.HandlesCoplanarPairs() &&
-        (IsTiedNear(pair, 0) || IsTiedNear(pair, 1)) &&
-        !(Straddles(pair, 0, noise) && Straddles(pair, 1, noise)))
-      return S_OK;
-    return _operation.Process(pair);
+    const auto cross = [&](double depth) { return Straddles(pair, 0, depth) && Straddles(pair, 1, depth); };
+    if (cross(noise)) return _operation.Process(pair);
+    if (cross(ShareOfRounding * noise))
+      _passedOver.push_back({{Triangle(_faces[0], first), Triangle(_faces[1], second)}});
+    return S_OK;
+  }
+
+  /// Intersects those pairs around the end of a curve that were passed over, and adds the points in which the
+  /// curve may end now.
+  HRESULT GoOnFrom(const QORPolyOverlayPoint& end, std::vector<QORPolyOverlayPoint*>& ends) {
+    for (const OrientedTriangle& a : ElementTriangleIterator(end.GetSupport(0)))
+      for (const OrientedTriangle& b : ElementTriangleIterator(end.GetSupport(1))) {
+        PassedOver* const found = FindPassedOver(a.GetKey(), b.GetKey());
+        if (!found || std::exchange(found->isDone, true)) continue;
+        QORPolyOverlayFace* const faces[2] = {a.face, b.face};
+        const int triangles[2] = {a.triangle, b.triangle};
+        if (FAILED(IntersectFaceTriangles(_operation, faces, triangles))) return E_FAIL;
+        for (const QORPolyCopoint* side : FaceTriangleElementIterator(a.face, a.triangle))
+          ends.push_back(side->GetPoint());
+      }
+    return S_OK;
   }
 
   const QORPolyBodyOverlayOptions& _options;
@@ -155,6 +222,7 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
   double _tolerance;
   QORPolyOverlayFace* _faces[2] = {};  ///< null while the descent is above the faces
   std::vector<const TreeLeaves::Item*> _near;
+  std::vector<PassedOver> _passedOver;
   HRESULT _status = S_OK;
 };
 
@@ -206,6 +274,7 @@ HRESULT QORPolyOverlayIntersector::Descend(const QORBVHNodeConst& first, const Q
   if (const std::unique_ptr<TrianglePairOperator> operation = CreateTriangleIntersector(overlay)) {
     PairProcessor processor(overlay, descent, *operation, filter, operandOf);
     if (descent.Clash(first, second)) descent.Descend(first, second, processor);
+    processor.CloseCurves(overlay);
     status = processor.GetStatus();
   }
   EndStage(debug, overlay, status);
