@@ -7,6 +7,7 @@
 
 #include "BooleanJudge.h"
 #include "LatticeBoxes.h"
+#include "Origins.h"
 #include "Overlays.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayCurves.h"
@@ -532,6 +533,29 @@ Soup PostBelow(const Soup& top) {
     post.triangles.push_back({a, b + nb, b});
   }
   return post;
+}
+
+/// It leaves the side of the box by two to three tolerances only, above on one half and below on the other.
+TEST(TolerantDriver, ASurfaceMaySlopeSlightlyAcrossASideOfASolid) {
+  constexpr double Wide = 10 * Tolerance;
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(Wide);
+  const BodyPtr sheet = MakeSheet({{{-2, -2, 0}, {2, -2, 0}, {2, 2, 0}, {-2, 2, 0}}, {{0, 1, 2}, {0, 2, 3}}});
+  for (const double slope : {0.8, 1.0})
+    for (const double turn : {0.3, 0.6, 1.0}) {
+      SCOPED_TRACE(testing::Message() << "slope " << slope << ", turn " << turn);
+      const Soup sloping =
+          Moved(Box({-3, -3, -2}, {3, 3, 0}),
+                QORMathTransformation(slope * Wide, QORMathLine({0.5, 0, 0}, QORMathVector(0, 1, 0))));
+      const BodyPtr solid = MakeBody(
+          Moved(sloping, QORMathTransformation(turn, QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1)))));
+      const auto getArea = [&](Operation operation) {
+        return Area(ToSoup(*BooleanRun(Road::Operator, *sheet, *solid, options)(operation)));
+      };
+      // The curve lies half a unit beside the middle, and may move by a tolerance up or down the slope.
+      EXPECT_NEAR(getArea(Intersection), 8, 4 * (0.5 + 1 / slope));
+      EXPECT_NEAR(getArea(Intersection) + getArea(Subtraction), 16, 1e-6);
+    }
 }
 
 TEST(TolerantDriver, ASurfaceMayRestOnAPostThatFitsIt) {

@@ -155,7 +155,8 @@ bool LeavesAlong(const QORPolyOverlayBar* bar, const QORMathPoint& place, const 
       if (const double speed = -(away * inwards); speed > 0)
         reach = std::min(reach, std::max(0.0, (place - tool->corner[k]) * inwards) / speed);
     }
-    if (std::fabs(away * normal) * reach > 2 * tolerance) return false;
+    const double height = (place + away * reach - tool->corner[0]) * normal;
+    if (std::fabs(height) > 2 * tolerance) return false;
   }
   return true;
 }

@@ -183,14 +183,17 @@ bool UnreachedShells::MayTouchOther(const Shell& shell) {
 unsigned UnreachedShells::FindMarks(const Shell& shell, const SurfaceProbe& other,
                                     const ComponentClassifier& classifier) const {
   struct Place {
+    QORMathPoint corners[3];
     QORMathPoint middle;
     QORMathVector normal;
   };
   std::vector<Place> places;
   for (const auto& [face, triangle] : shell.triangles) {
-    QORMathPoint a, b, c;
+    Place& place = places.emplace_back();
+    auto& [a, b, c] = place.corners;
     face->mesh->GetTrianglePoints(triangle, a, b, c);
-    places.push_back({a + ((b - a) + (c - a)) * (1.0 / 3), (b - a) ^ (c - a)});
+    place.middle = a + ((b - a) + (c - a)) * (1.0 / 3);
+    place.normal = (b - a) ^ (c - a);
   }
   constexpr std::ptrdiff_t MostPlaces = 10;
   const auto end = places.begin() + std::min(std::ssize(places), MostPlaces);
@@ -211,6 +214,15 @@ unsigned UnreachedShells::FindMarks(const Shell& shell, const SurfaceProbe& othe
   }
   // A surface may rest on a solid with a part of it, and stay whole. Of a solid, that part has to go.
   const bool isSurface = !(own->dimensions & QORPolyOverlayOperand::Solids);
+  if (isSurface && inside + outside == 0)
+    // It may slope away from the solid so little that only its corners are clearly on a side.
+    for (auto place = places.begin(); place != end; ++place)
+      for (const QORMathPoint& corner : place->corners) {
+        constexpr double WayToMiddle = 0.01;
+        const QORMathPoint beside = corner + (place->middle - corner) * WayToMiddle;
+        if (const std::optional<int> depth = other.GetDepth(beside, tolerance))
+          (*depth != 0 ? inside : outside) += place->normal.Norm();
+      }
   if (!isSurface || inside + outside == 0) {
     inside += flushInside;
     outside += flushOutside;
