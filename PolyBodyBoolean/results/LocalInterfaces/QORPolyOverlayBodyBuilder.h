@@ -31,6 +31,12 @@ class QORPolyOverlayBodyBuilder {
     int orientation;  ///< below 0: the triangle is turned over
     int group = 0;    ///< the triangles of one group make one face
   };
+  struct FaceToAdd {
+    QORPolyOverlayFace* face;
+    bool sameOrientation;
+    std::vector<TriangleToAdd> triangles;
+    int orientation = 0;  ///< of the whole mesh; 0 for the triangles alone
+  };
   /// Returns true for a triangle that belongs to the result.
   using TriangleTest = std::function<bool(const PolyOverlay::Triangle&)>;
 
@@ -54,6 +60,8 @@ class QORPolyOverlayBodyBuilder {
   void SetStrictContinuation(bool on) { _strictContinuation = on; }
   /// Whether `EndBody` fails when the result is open although all operands are closed.
   void SetRefusesNewGaps(bool on) { _refusesNewGaps = on; }
+  /// Whether triangles that lie back to back are left out. The faces are then made by `EndBody`.
+  void SetRemovesFins(bool on) { _removesFins = on; }
 
   /// `keptOperands` are the indices of those whose cells take part. `dimensions` tells whether the result is
   /// made of points, wires, skins and solids; a solid gets volumes only with `solid`. With `rebuildOperand`
@@ -100,6 +108,8 @@ class QORPolyOverlayBodyBuilder {
   class VertexAndEdgeBuilderObserver;
 
   HRESULT PrepareOverlay();
+  HRESULT MakeFaces(QORPolyOverlayFace* face, std::vector<TriangleToAdd>& triangles, bool sameOrientation);
+  HRESULT MakeWaitingFaces();
   HRESULT BuildVerticesAndEdges();
   void UpdateDimensions();
   HRESULT PostProcess();
@@ -124,4 +134,6 @@ class QORPolyOverlayBodyBuilder {
   bool _useVertexAndEdgeBuilder;
   bool _strictContinuation = false;
   bool _refusesNewGaps = false;
+  bool _removesFins = false;
+  std::vector<FaceToAdd> _waitingFaces;  ///< while fins may still go
 };

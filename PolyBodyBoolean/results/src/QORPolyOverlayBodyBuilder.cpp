@@ -8,6 +8,7 @@
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayFaceGrouping.h"
+#include "PolyOverlayFins.h"
 #include "PolyOverlayOperandCellsBuilder.h"
 #include "PolyOverlayResultFaceBuilder.h"
 #include "PolyOverlayResultServices.h"
@@ -121,24 +122,50 @@ void QORPolyOverlayBodyBuilder::ReserveTriangles(std::size_t size) {
 
 HRESULT QORPolyOverlayBodyBuilder::BuildFaces(QORPolyOverlayFace* face, bool sameOrientation) {
   HRESULT code = _assembly.body && face && !_triangles.empty() ? S_OK : E_FAIL;
-  if (SUCCEEDED(code) && _mayAddContacts && _assembly.overlay.GetOptions().DoRemoveNonManifoldInnerFaceBar())
-    code = GroupAtNonManifoldBars(face, _triangles, _triangleTest);
+  if (SUCCEEDED(code) && _removesFins)
+    _waitingFaces.push_back({face, sameOrientation, std::move(_triangles)});
+  else if (SUCCEEDED(code))
+    code = MakeFaces(face, _triangles, sameOrientation);
+  _triangles.clear();
+  return code;
+}
 
-  for (auto first = _triangles.begin(); first != _triangles.end() && SUCCEEDED(code);) {
-    const auto end = std::find_if(first, _triangles.end(), [&](const TriangleToAdd& triangle) {
+HRESULT QORPolyOverlayBodyBuilder::MakeFaces(QORPolyOverlayFace* face, std::vector<TriangleToAdd>& triangles,
+                                             bool sameOrientation) {
+  HRESULT code = S_OK;
+  if (_mayAddContacts && _assembly.overlay.GetOptions().DoRemoveNonManifoldInnerFaceBar())
+    code = GroupAtNonManifoldBars(face, triangles, _triangleTest);
+
+  for (auto first = triangles.begin(); first != triangles.end() && SUCCEEDED(code);) {
+    const auto end = std::find_if(first, triangles.end(), [&](const TriangleToAdd& triangle) {
       return triangle.group != first->group;
     });
     code = _faces->BuildFromTriangles(face, {first, end}, sameOrientation);
     first = end;
   }
-  _triangles.clear();
   return code;
 }
 
 HRESULT QORPolyOverlayBodyBuilder::AddFaceFromMesh(QORPolyOverlayFace* face, int orientation,
                                                    bool sameOrientation) {
   if (!_assembly.body) return S_FALSE;
-  return face ? _faces->BuildFromMesh(face, orientation < 0 ? -1 : 1, sameOrientation) : E_FAIL;
+  if (!face) return E_FAIL;
+  const int sign = orientation < 0 ? -1 : 1;
+  if (!_removesFins) return _faces->BuildFromMesh(face, sign, sameOrientation);
+  _waitingFaces.push_back({face, sameOrientation, {}, sign});
+  return S_OK;
+}
+
+HRESULT QORPolyOverlayBodyBuilder::MakeWaitingFaces() {
+  HRESULT code = RemoveFins(_assembly.overlay, _waitingFaces);
+  for (FaceToAdd& waiting : std::exchange(_waitingFaces, {})) {
+    if (FAILED(code)) break;
+    if (waiting.orientation != 0)
+      code = _faces->BuildFromMesh(waiting.face, waiting.orientation, waiting.sameOrientation);
+    else if (!waiting.triangles.empty())
+      code = MakeFaces(waiting.face, waiting.triangles, waiting.sameOrientation);
+  }
+  return code;
 }
 
 HRESULT QORPolyOverlayBodyBuilder::MergeVolumes(const QORMapOfIntToInt& representatives,
@@ -151,7 +178,8 @@ HRESULT QORPolyOverlayBodyBuilder::EndBody(QORPolyBody*& result) {
   result = nullptr;
   if (!_assembly.body) return S_FALSE;
 
-  HRESULT code = S_OK;
+  HRESULT code = _removesFins ? MakeWaitingFaces() : S_OK;
+  if (FAILED(code)) return AbandonBody(code);
   if (_assembly.body->GetNbFaces() > 0 || !_independentVertices.IsEmpty() || !_independentEdges.IsEmpty())
     code = BuildVerticesAndEdges();
   if (SUCCEEDED(code) && _volumes) code = _volumes->BuildVolumes();
@@ -183,6 +211,7 @@ HRESULT QORPolyOverlayBodyBuilder::Finish(HRESULT code, QORPolyBody*& result) {
   zul::SharedPtr<QORPolyBody> body = std::exchange(_assembly.body, nullptr);
   if (FAILED(code)) body.Reset();
   _assembly.vertexMaps.RemoveAll();
+  _waitingFaces.clear();
 
   if (body && _debug) _debug->CaptureResult(&_assembly.overlay, *body);
   const auto tell = [&](auto& observer) {

@@ -128,6 +128,41 @@ TEST(TolerantDriver, BoxesThatOverlapByAHairAtACornerOrAnEdgeDoNotCrossInTheirUn
     }
 }
 
+/// The tip of the spike is thinner than the tolerance where the corner of the box touches it. Its sides meet
+/// there, and must leave neither a fin nor an edge of one face.
+TEST(TolerantDriver, ASpikeBesideACornerLeavesNoFins) {
+  const Soup cube = Box({0, 0, 0}, {2, 2, 2});
+  const struct {
+    QORMathVector tip;  // from the corner of the cube, in tolerances
+    QORMathPoint base[3];
+  } cases[] = {
+      {{-0.4, -0.1, 1.5}, {{2, 1, 1}, {4, 1, -2}, {1, 1, -1}}},
+      {{0.2, 0.9, 1}, {{0, 1, 0}, {3, 1, 1}, {2, 1, -1}}},
+      {{0, 0.9, 1.1}, {{1, 0, 1}, {4, 0, 0}, {3, 0, -2}}},
+      {{-0.3, -0.5, 1.1}, {{3, 1, 0}, {4, 3, 0}, {0, 3, -2}}},
+      {{0.1, -0.3, 1.7}, {{2, 2, -1}, {0, 0, 0}, {0, 1, -2}}},
+      {{0.6, 0.6, 0.9}, {{0, 4, 0}, {0, 1, 1}, {1, 0, 0}}},
+  };
+  for (const auto& given : cases) {
+    SCOPED_TRACE(testing::Message() << "case " << &given - cases);
+    Soup spike = Tetrahedron(QORMathPoint(2, 2, 2) + given.tip * Tolerance, given.base[0], given.base[1],
+                             given.base[2]);
+    if (Volume(spike) < 0) spike = Reversed(spike);
+    const BodyPtr a = MakeBody(spike, {0, 1, 2, 3}, true), b = MakeSolid(cube);
+    double volumes[3] = {};
+    for (int i = 0; i < 3; ++i) {
+      const BodyPtr result = BooleanRun(Road::Operator, *a, *b, Tolerant())(AllOperations[i]);
+      EXPECT_TRUE(IsSound(*result));
+      unsigned char meetsItself = 0;
+      EXPECT_EQ(QORPolyBodySelfIntersector(*result).Check(meetsItself), S_OK);
+      EXPECT_FALSE(meetsItself) << "operation " << i;
+      volumes[i] = Volume(Welded(ToSoup(*result)));
+    }
+    EXPECT_NEAR(volumes[0] + volumes[1], Volume(spike) + Volume(cube), 20 * Tolerance);
+    EXPECT_NEAR(volumes[1] + volumes[2], Volume(spike), 20 * Tolerance);
+  }
+}
+
 TEST(TolerantDriver, ShellsThatShareAFaceAreDecidedAboutOneByOne) {
   using Cells = std::set<LatticePoint>;
   const struct {

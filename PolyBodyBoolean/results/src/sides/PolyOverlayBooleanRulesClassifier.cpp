@@ -112,14 +112,26 @@ bool AreCoincident(const Wing& a, const Wing& b, double tolerance) {
   return std::fabs(std::sin(between)) * std::min(a.reach.Norm(), b.reach.Norm()) <= tolerance;
 }
 
-/// A wing lies inside a solid if the next wing of that solid, towards growing angles, is a forward one.
+/// A wing lies inside a solid if the next wing of that solid, towards growing angles, is a forward one. Wings
+/// at one angle that look different ways bound nothing together.
 bool IsInside(const Wing& wing, const Wings& solid) {
-  const auto wayTo = [&](const Wing& other) {
-    return std::fmod(other.angle - wing.angle + 2 * FullTurn, FullTurn);
+  constexpr double SameAngle = 1e-9;
+  struct Step {
+    double way;
+    int sign;
   };
-  return std::min_element(solid.begin(), solid.end(),
-                          [&](const Wing& a, const Wing& b) { return wayTo(a) < wayTo(b); })
-      ->isForward;
+  Poly::SmallVector<Step, 4> steps;
+  for (const Wing& other : solid)
+    steps.push_back({std::fmod(other.angle - wing.angle + 2 * FullTurn, FullTurn), other.isForward ? 1 : -1});
+  std::sort(steps.begin(), steps.end(), [](const Step& a, const Step& b) { return a.way < b.way; });
+  for (const Step* first = steps.begin(); first != steps.end();) {
+    int sum = 0;
+    const Step* next = first;
+    for (; next != steps.end() && next->way - first->way <= SameAngle; ++next) sum += next->sign;
+    if (sum != 0) return sum > 0;
+    first = next;
+  }
+  return false;
 }
 
 bool IsLongerThan(const QORPolyOverlaySegment* segment, double length) {

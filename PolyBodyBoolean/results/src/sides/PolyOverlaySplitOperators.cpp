@@ -1,5 +1,6 @@
 // The two fronts that make bodies of the sides of a split.
 #include "PolyOverlayCleanUps.h"
+#include "PolyOverlayContactQueries.h"
 #include "PolyOverlayOperandSegmentJumpRule.h"
 #include "PolyOverlaySideSelection.h"
 #include "PolyOverlaySplitOperationList.h"
@@ -49,14 +50,16 @@ HRESULT QORPolyOverlaySplitterOperatorTol::Run(QORPolyBodyOverlay& overlay, bool
   if (debug) debug->EndStage(eOverlay, eApplyRules, &overlay, code);
   if (FAILED(code)) return code;
 
-  const QORPolyOverlayTriangulatorN::TipPosition ownPosition = [](const QORPolyOverlayTip& tip) {
-    return tip.position;
-  };
-  const auto cut = [&](auto& what) {
-    code = Triangulate(what, &ownPosition, debug, /*resolvesCrossings=*/true);
+  const auto cut = [&](auto& what, const QORPolyOverlayOperand* cutOperand) {
+    // The pieces are shaped for the places to which `PostProcessContacts` moves their corners.
+    const QORPolyOverlayTriangulatorN::TipPosition position = [&](const QORPolyOverlayTip& tip) {
+      return GetClusterReferencePosition(const_cast<QORPolyOverlayTip*>(&tip), cutOperand);
+    };
+    code = Triangulate(what, &position, debug, /*resolvesCrossings=*/true);
     return FAILED(code) ? code : PostProcessContacts(what, nullptr, debug);
   };
-  return _wholeOverlay || GetHighestDimension(&operand) == 3 ? cut(overlay) : cut(operand);
+  const bool cutsBoth = _wholeOverlay || GetHighestDimension(&operand) == 3;
+  return cutsBoth ? cut(overlay, nullptr) : cut(operand, &operand);
 }
 
 HRESULT QORPolyOverlaySplitterOperatorTol::BuildResult(QORPolyBodyOverlay& overlay,

@@ -11,6 +11,7 @@
 #include "PolyOverlayComponentClassifiers.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayFloodScope.h"
+#include "PolyOverlayImplicitSegments.h"
 #include "PolyOverlayOperandSegmentJumpRule.h"
 #include "PolyOverlaySideCheck.h"
 #include "PolyOverlaySideSelection.h"
@@ -264,10 +265,11 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
   if (debug) debug->BeginStage(eOverlay, eApplyRules);
   HRESULT code = KeepResultCurves(overlay, _type, cutter);
   if (debug) debug->EndStage(eOverlay, eApplyRules, &overlay, code);
-  const QORPolyOverlayTriangulatorN::TipPosition ownPosition = [](const QORPolyOverlayTip& tip) {
-    return tip.position;
+  // The pieces are shaped for the places to which `PostProcessContacts` moves their corners.
+  const QORPolyOverlayTriangulatorN::TipPosition positionOfCluster = [](const QORPolyOverlayTip& tip) {
+    return GetClusterReferencePosition(const_cast<QORPolyOverlayTip*>(&tip));
   };
-  if (SUCCEEDED(code)) code = Triangulate(overlay, &ownPosition, debug, /*resolvesCrossings=*/true);
+  if (SUCCEEDED(code)) code = Triangulate(overlay, &positionOfCluster, debug, /*resolvesCrossings=*/true);
   if (SUCCEEDED(code)) code = PostProcessContacts(overlay, nullptr, debug);
   if (FAILED(code)) return code;
   if (!overlay.AreAllPointsConformal()) return E_FAIL;
@@ -280,8 +282,11 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
   for (const auto add : {AddOperands, AddPartsByPlace}) {
     QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
     builder.SetRefusesNewGaps(cutter == NoCutter);
+    builder.SetRemovesFins(cutter == NoCutter);
     if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
     code = add(overlay, builder, _type, cutter);
+    // Where a triangle has shrunk to a line, its sides lie on each other, and the edge there is one.
+    if (SUCCEEDED(code)) code = AddImplicitSegments(overlay, FromTipPoints, /*allPoints=*/true);
     code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
     ResetFaceMarks(overlay);
     if (SUCCEEDED(code)) break;
