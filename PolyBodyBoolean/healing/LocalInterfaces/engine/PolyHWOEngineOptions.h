@@ -36,5 +36,7 @@ bool IsHealingChangeActive(const QORPolyBodyOverlay& overlay, PolyOverlay::HWOLe
 double GetLengthTolerance(const QORPolyBodyOverlayOptions& options);
 /// That of the tolerance object, or of the default one.
 double GetResolution(const QORPolyBodyOverlayOptions& options);
+/// The width of a part that nobody misses: the resolution, but no more than a hundredth of the whole size.
+double GetLeastDetail(const QORPolyBodyOverlay& overlay);
 
 }  // namespace Poly::HWO

@@ -18,8 +18,8 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCall
                     QORPolyOverlayDebug* debug);
 /// Adds a copy of the mesh to the first operand, as a face that bounds no material.
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face);
-/// Returns true if a quarter of the border of some lid runs within the distance of other lids or of free
-/// borders. It closes one side of a crack, not a hole. The faces hold nothing but lids.
+/// Returns true if much of the border of some lid runs within the distance of other lids or of free borders.
+/// There it closes one side of a crack, not a hole. The faces hold nothing but lids.
 bool HasLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayFace* const> lids,
                     double distance);
 

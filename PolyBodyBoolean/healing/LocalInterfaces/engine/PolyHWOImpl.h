@@ -82,7 +82,7 @@ class Impl {
   /// Returns true if a bar of a fill has more than two triangles of the result.
   bool HasFillAtForkedBar() const;
   HRESULT ReconcileKeptOrientation();
-  /// Smaller sheets do not count.
+  /// Smaller sheets are not kept.
   double GetLeastSheetArea() const;
   /// Returns true if the triangle belongs to the result. `both` becomes true when it has solid on both sides.
   bool IsFaceKept(const QORPolyOverlayFace& face, int triangle, bool* both) const;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "PolyOverlayForward.h"
 
 namespace Poly::HWO {
@@ -8,7 +10,8 @@ namespace Poly::HWO {
 /// have become one does not count.
 struct LooseSheets {
   double all = 0;
-  /// Of those that are no fins: flat or narrow ones that hang on a solid. The others may have been solids.
+  /// Of those that are no fins: flat or narrow ones that hang on a solid, but do not stand over one of its
+  /// lids. The others may have been solids, or their sides.
   double withoutFins = 0;
   /// Of those without a free border. They do enclose something, but rounding has let triangles cross there,
   /// so that the inside seems to be one with the outside.
@@ -17,7 +20,9 @@ struct LooseSheets {
   double ofSolids = 0;
 };
 
-/// The volumes of the overlay must be known. Borders within the distance of each other are but a crack.
-LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, double distance);
+/// The volumes of the overlay must be known. Borders within the distance of each other are but a crack. The
+/// lids are the ids of the faces that fill holes.
+LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids,
+                            double distance);
 
 }  // namespace Poly::HWO

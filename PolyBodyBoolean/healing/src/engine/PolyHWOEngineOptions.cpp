@@ -1,5 +1,7 @@
 #include "PolyHWOEngineOptions.h"
 
+#include <algorithm>
+
 #include "QORPolyBodyOverlay.h"
 #include "QORTolerance.h"
 
@@ -40,6 +42,11 @@ double GetLengthTolerance(const QORPolyBodyOverlayOptions& options) {
 
 double GetResolution(const QORPolyBodyOverlayOptions& options) {
   return (options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance()).GetResolution();
+}
+
+double GetLeastDetail(const QORPolyBodyOverlay& overlay) {
+  constexpr double ShareOfSize = 0.01;
+  return std::min(GetResolution(overlay.GetOptions()), ShareOfSize * overlay.GetBox().GetDiagonal().Norm());
 }
 
 }  // namespace Poly::HWO

@@ -136,9 +136,12 @@ bool HasLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayF
     // A lid from one side of the crack to the other is hardly wider than that.
     if (across[bar] >= 0 && width > 2 * distance) near += length;
   }
-  constexpr double LeastShare = 0.25;
-  return std::ranges::any_of(
-      lengths, [](const auto& lid) { return lid.second.first > LeastShare * lid.second.second; });
+  // Borders that only cross or end near each other are close for a few distances at most.
+  constexpr double MostByChance = 10, LeastShare = 0.25;
+  return std::ranges::any_of(lengths, [&](const auto& lid) {
+    const auto& [near, all] = lid.second;
+    return near > std::min(MostByChance * distance, LeastShare * all);
+  });
 }
 
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face) {

@@ -177,22 +177,24 @@ HRESULT Impl::CheckNothingIsLost() {
   if (IsOpenMode()) return _hasLostSolid ? S_FALSE : S_OK;
 
   constexpr double LeakThatMatters = 0.01;
-  const double detail = std::max(_options->GetOverlayingTolerance(), GetResolution(*_options));
-  const LooseSheets sheets = FindLooseSheets(*_overlay, detail);
+  const double detail = GetLeastDetail(*_overlay);
+  const double leastArea = std::max(_options->GetMinScalesArea(), detail * detail);
+  const LooseSheets sheets =
+      FindLooseSheets(*_overlay, _lids, std::max(_options->GetOverlayingTolerance(), detail));
   _looseArea = sheets.withoutFins;
   if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
     return E_FAIL;
   if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar()) return S_FALSE;
-  if (_options->DoKeepExternal(Skin) || sheets.all <= GetLeastSheetArea()) return S_OK;
+  if (_options->DoKeepExternal(Skin) || sheets.all <= leastArea) return S_OK;
   // So much surface is no mere fins.
   constexpr double LargeShare = 0.5;
-  return _hasOpenHoles || sheets.withoutFins > GetLeastSheetArea() ||
-                 sheets.all > LargeShare * sheets.ofSolids
+  return _hasOpenHoles || sheets.withoutFins > leastArea || sheets.all > LargeShare * sheets.ofSolids
              ? S_FALSE
              : S_OK;
 }
 
 bool Impl::HasFillAtForkedBar() const {
+  const double detail = GetLeastDetail(*_overlay);
   std::map<std::pair<Tip, Tip>, int> bars;  // those of the fills
   const auto visit = [&](bool ofFills, const auto& visitBar) {
     for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
@@ -203,7 +205,7 @@ bool Impl::HasFillAtForkedBar() const {
           continue;
         Tip corners[3];
         GetTrianglePermanentRefKeys(face, triangle, corners);
-        if (ofFills && IsSliver(*_overlay, corners, GetResolution(*_options))) continue;
+        if (ofFills && IsSliver(*_overlay, corners, detail)) continue;
         for (int side = 0; side < 3; ++side) visitBar(std::minmax(corners[side], corners[(side + 1) % 3]));
       }
     }

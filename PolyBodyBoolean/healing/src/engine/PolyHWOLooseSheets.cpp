@@ -1,13 +1,17 @@
 #include "PolyHWOLooseSheets.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <numbers>
+#include <optional>
 #include <vector>
 
 #include "PolyDisjointSets.h"
 #include "PolyOverlayCracks.h"
+#include "PolyOverlayGapCurves.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -26,6 +30,10 @@ using namespace PolyOverlay;
 namespace {
 
 struct SheetTriangle {
+  SheetTriangle(QORPolyOverlayFace* face, int triangle) : area(GetTriangleArea(face, triangle)) {
+    GetTrianglePermanentRefKeys(face, triangle, corners);
+    for (int i = 0; i < 3; ++i) points[i] = GetTipHandlePosition(face->GetOverlay(), corners[i]);
+  }
   QORMathVector GetAreaVector() const { return ((points[1] - points[0]) ^ (points[2] - points[0])) / 2; }
 
   Tip corners[3];
@@ -37,19 +45,23 @@ struct SheetTriangle {
 struct Piece {
   /// Returns true if the piece hangs on a solid, and is flat or narrower than the distance. A sheet that
   /// bends may have enclosed something with the solid, and so may a flat one that hardly ends anywhere.
+  /// One that stands over a lid may have been in its place.
   bool IsFin(double distance) const {
     constexpr double LeastProjection = 0.9;
     // Of all flat sheets on a straight line, half a disc has the largest area for its free border.
     const double largestFin = freeBorder * freeBorder / (2 * std::numbers::pi);
     const bool isNarrow = area <= border * distance / 2;
-    return hangsOnSolid && (isNarrow || (projection >= LeastProjection * area && area <= largestFin));
+    const bool isFlat = projection >= LeastProjection * area && area <= largestFin;
+    return hangsOnSolid && (isNarrow || (isFlat && !standsOverLid));
   }
 
   double area = 0;
   double projection = 0;  ///< the area as seen along the normal of the largest triangle
-  SheetTriangle largest;
+  const SheetTriangle* largest = nullptr;
   double border = 0, freeBorder = 0;  ///< lengths; no border that runs along another one counts as free
+  double lidBorder = 0;               ///< of the bars where it alone meets a lid of the solid
   bool hangsOnSolid = false;
+  bool standsOverLid = false;  ///< and does not just lie on the solid
 };
 
 class SheetBars {
@@ -65,14 +77,17 @@ class SheetBars {
       }
   }
 
-  void AddSolid(const Tip corners[3]) {
+  void AddSolid(const Tip corners[3], bool isLid) {
     for (int side = 0; side < 3; ++side)
-      if (const auto bar = _bars.find(GetKey(corners, side)); bar != _bars.end())
+      if (const auto bar = _bars.find(GetKey(corners, side)); bar != _bars.end()) {
         bar->second.isOnSolid = true;
+        bar->second.isOnLid |= isLid;
+      }
   }
 
-  /// The area of all pieces but the fins. Call it once all solids were added.
-  double GetAreaWithoutFins(double distance) {
+  /// The area of all pieces but the fins. Call it once all solids were added. `liesOnSolid` says whether a
+  /// triangle is within the distance of their surface.
+  double GetAreaWithoutFins(double distance, const std::function<bool(const SheetTriangle&)>& liesOnSolid) {
     for (int i = 0; i < GetNb(); ++i)
       for (int side = 0; side < 3; ++side)
         if (const Bar& bar = _bars[GetKey(_triangles[i].corners, side)]; !bar.isOnSolid)
@@ -85,11 +100,12 @@ class SheetBars {
       const SheetTriangle& triangle = _triangles[i];
       Piece& piece = pieces[_pieces.Find(i)];
       piece.area += triangle.area;
-      if (triangle.area > piece.largest.area) piece.largest = triangle;
+      if (!piece.largest || triangle.area > piece.largest->area) piece.largest = &triangle;
       for (int side = 0; side < 3; ++side) {
         const Bar& bar = _bars[GetKey(triangle.corners, side)];
         const QORMathPoint &start = triangle.points[side], &end = triangle.points[(side + 1) % 3];
         piece.hangsOnSolid |= bar.isOnSolid;
+        if (bar.isOnLid && bar.count == 1) piece.lidBorder += start.DistanceTo(end);
         if (bar.isOnSolid || bar.count == 1) piece.border += start.DistanceTo(end);
         if (bar.isOnSolid || bar.count != 1) continue;
         border.Add(start, end);
@@ -103,8 +119,11 @@ class SheetBars {
     for (int i = 0; i < GetNb(); ++i) {
       Piece& piece = pieces[_pieces.Find(i)];
       if (piece.area == 0) continue;
-      const QORMathVector normal = piece.largest.GetAreaVector().Normalized();
+      const QORMathVector normal = piece.largest->GetAreaVector().Normalized();
       piece.projection += std::abs(_triangles[i].GetAreaVector() * normal);
+      // A lid from one side of a crack to the other is hardly wider than that.
+      if (piece.lidBorder > 2 * distance && !piece.standsOverLid)
+        piece.standsOverLid = !liesOnSolid(_triangles[i]);
     }
     double area = 0;
     for (const Piece& piece : pieces)
@@ -144,6 +163,7 @@ class SheetBars {
     int any = 0;   ///< one of its triangles
     int left = 0;  ///< all combined by "exclusive or", so that this is the last one when only one is left
     bool isOnSolid = false;
+    bool isOnLid = false;
   };
   using Key = std::pair<Tip, Tip>;
 
@@ -167,9 +187,48 @@ void ForEachTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit) {
     }
 }
 
+/// Finds what lies near the surface of the solids. It collects that when it is first asked.
+class SolidSearch {
+ public:
+  explicit SolidSearch(const QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
+
+  /// Returns true if the corners and the center of the triangle are so near the surface of a solid.
+  bool IsNear(const SheetTriangle& triangle, double distance) {
+    if (!_surface) {
+      Region region;
+      ForEachTriangle(_overlay, [&](QORPolyOverlayFace* face, int number, unsigned back, unsigned front) {
+        if (back != front && (back == OuterVolume || front == OuterVolume) && !IsTriangleKept(face, number))
+          region.emplace(face, number);
+      });
+      _surface.emplace(_overlay, region, distance);
+    }
+    const auto& [a, b, c] = triangle.points;
+    const QORMathPoint center = a + ((b - a) + (c - a)) / 3;
+    return std::ranges::all_of(std::array{a, b, c, center}, [&](const QORMathPoint& point) {
+      const auto closest = _surface->ClosestPoint(point);
+      return closest && closest->DistanceTo(point) <= distance;
+    });
+  }
+
+ private:
+  const QORPolyBodyOverlay& _overlay;
+  std::optional<MeshDistanceQuery> _surface;
+};
+
+/// Returns true if the triangle lies in a lid, and in no other face.
+bool IsOnlyLid(QORPolyOverlayFace* face, int triangle, std::span<const unsigned> lids) {
+  if (lids.empty()) return false;
+  FiliationList faces;
+  GetTriangleFiliation(face, triangle, faces);
+  return std::ranges::all_of(faces, [lids](const FiliationEntry& entry) {
+    return std::ranges::find(lids, entry.face->id) != lids.end();
+  });
+}
+
 }  // namespace
 
-LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, double distance) {
+LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids,
+                            double distance) {
   LooseSheets found;
   std::vector<SheetTriangle> sheets;
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
@@ -178,23 +237,22 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, double distance) 
       return;
     const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
     if (record && record->Patches().begin() != record->Patches().end()) return;
-    SheetTriangle& sheet = sheets.emplace_back();
-    GetTrianglePermanentRefKeys(face, triangle, sheet.corners);
-    for (int i = 0; i < 3; ++i) sheet.points[i] = GetTipHandlePosition(overlay, sheet.corners[i]);
-    sheet.area = GetTriangleArea(face, triangle);
-    found.all += sheet.area;
+    found.all += sheets.emplace_back(face, triangle).area;
   });
   if (sheets.empty()) return found;
 
   SheetBars bars(sheets);
+  SolidSearch solids(overlay);
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
     if (back == front || IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle)) return;
     Tip corners[3];
     GetTrianglePermanentRefKeys(face, triangle, corners);
-    bars.AddSolid(corners);
-    if (back == OuterVolume || front == OuterVolume) found.ofSolids += GetTriangleArea(face, triangle);
+    const bool isOutside = back == OuterVolume || front == OuterVolume;
+    bars.AddSolid(corners, isOutside && IsOnlyLid(face, triangle, lids));
+    if (isOutside) found.ofSolids += GetTriangleArea(face, triangle);
   });
-  found.withoutFins = bars.GetAreaWithoutFins(distance);
+  found.withoutFins = bars.GetAreaWithoutFins(
+      distance, [&](const SheetTriangle& triangle) { return solids.IsNear(triangle, distance); });
   found.leaking = bars.GetAreaWithoutFreeBorder();
   return found;
 }

@@ -229,12 +229,14 @@ int SelectGroupsInContact(const DisjointSets& touching, TrianglePatchLayerLocal&
   return static_cast<int>(largest.size());
 }
 
-/// Returns S_FALSE if one of the removed patches was closed and larger than the resolution.
+/// Returns S_FALSE if one of the removed patches was closed and larger than the resolution, or than a
+/// hundredth of a small whole.
 HRESULT CheckRemovedPatches(QORPolyBodyOverlay& overlay, const std::vector<int>& removed,
                             TrianglePatchLayerLocal& layer) {
   const QORTolerance* const given = overlay.GetOptions().GetGMTolerance();
-  const double resolution = (given ? *given : QORGetDefaultTolerance()).GetResolution();
-  const auto isLarge = [&](int patch) { return layer.patches[patch].box.GetDiagonal().Norm() > resolution; };
+  const double limit = std::min((given ? *given : QORGetDefaultTolerance()).GetResolution(),
+                                overlay.GetBox().GetDiagonal().Norm() / 100);
+  const auto isLarge = [&](int patch) { return layer.patches[patch].box.GetDiagonal().Norm() > limit; };
   if (std::none_of(removed.begin(), removed.end(), isLarge)) return S_OK;
   KeySet<int> open;
   for (const int patch : removed) layer.patches[patch].active = true;

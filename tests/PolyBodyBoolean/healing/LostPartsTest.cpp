@@ -1,0 +1,88 @@
+// What healing leaves out, it tells with S_FALSE.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "Bodies.h"
+#include "Holes.h"
+#include "Measures.h"
+#include "QORPolyBodyHealingWithOverlay.h"
+#include "QORSoftwareConfiguration.h"
+#include "Soup.h"
+
+namespace test {
+namespace {
+
+using Options = QORPolyBodyHealingWithOverlayOptions;
+
+/// Fills holes and keeps solids that touch.
+Options MakeOptions(Options::ContactMode mode, double tolerance) {
+  Options options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  options.SetContactMode(mode);
+  options.SetOverlayingTolerance(tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  options.SetFillTheHoles(true);
+  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+  return options;
+}
+
+Soup Heal(const Soup& soup, const Options& options, HRESULT expected) {
+  QORPolyBodyHealingWithOverlay healing(&options);
+  EXPECT_EQ(healing.Run(*MakeBody(soup), nullptr, 0), expected);
+  const auto body = healing.GetResult(nullptr);
+  return body ? Welded(ToSoup(*body)) : Soup();
+}
+
+/// A hole and a crack have their border in common. A lid over both would cut off a part of the solid.
+TEST(LostParts, ATornSideBesideAMissingOneIsKept) {
+  constexpr double Tolerance = 1e-3;
+  const std::vector<QORMathPoint> points{{-0.8453, -0.0654, 0.1203}, {0.0435, 0.2455, 0.945},
+                                         {0.162, -0.6769, 0.3012},   {-0.0022, 0.6463, -0.0207},
+                                         {0.0955, -0.1142, -0.5604}, {0.6857, 0.1264, 0.1273}};
+  const Soup solid{points,
+                   {{4, 3, 5}, {4, 5, 2}, {1, 3, 0}, {4, 0, 3}, {1, 0, 2}, {4, 2, 0}, {1, 5, 3}, {1, 2, 5}}};
+  Soup open = solid, torn{points, {{1, 5, 3}}};
+  open.triangles.resize(6);
+  for (QORMathPoint& point : torn.points) point = point + QORMathVector(1.4e-4, -2.6e-4, 0.7e-4);
+  const Soup result =
+      Heal(Together({open, Welded(torn)}), MakeOptions(Options::ContactBorderHoleFilling, Tolerance), S_OK);
+  EXPECT_TRUE(IsManifold(result));
+  EXPECT_NEAR(Volume(result), Volume(solid), Tolerance * Area(solid));
+}
+
+/// The lids that close the corner leave a part of its sides outside.
+TEST(LostParts, SidesThatLidsHaveReplacedAreTold) {
+  const Soup cube = Box({0, 0, 0}, {1, 1, 1});
+  Soup rest{cube.points, {}}, corner = rest;
+  for (const auto& triangle : cube.triangles) {
+    const bool isTorn = std::ranges::any_of(triangle, [&](int point) {
+      return cube.points[point].DistanceTo({1, 0, 1}) == 0;
+    });
+    (isTorn ? corner : rest).triangles.push_back(triangle);
+  }
+  for (QORMathPoint& point : corner.points) point = point + QORMathVector(0.06, -0.06, 0.06);
+  Heal(Together({Welded(rest), Welded(corner)}), MakeOptions(Options::ContactIterativeConvergence, 0.01),
+       S_FALSE);
+}
+
+/// All of it is smaller than the default resolution.
+TEST(LostParts, ASmallBodyLosesNothingInSilence) {
+  constexpr double Scale = 1e-4;
+  const Soup large = Box({0, 0, 0}, {2, 2, 2}), touching = Box({2, 2, 0}, {3, 3, 2});
+  const Soup open = WithHole(Box({4, 0, 0}, {5, 1, 1}), [](const QORMathPoint& p) { return p.z == 1; });
+  for (const Soup& second : {touching, open}) {
+    Soup both = Together({large, second});
+    for (QORMathPoint& point : both.points) point = {point.x * Scale, point.y * Scale, point.z * Scale};
+    Options options = MakeOptions(Options::ContactBasic, 0);
+    options.SetTouchingVolumesMode(Options::KeepLargestTouchingVolume);
+    options.SetFillTheHoles(false);
+    EXPECT_NEAR(Volume(Heal(both, options, S_FALSE)), 8e-12, 1e-18);
+  }
+}
+
+}  // namespace
+}  // namespace test
