@@ -133,20 +133,13 @@ class Search {
     const QORMathPoint& p = _mesh.Corner(triangle, 0);
     const QORPolyBoxf ray = _tree.ToFrame({p.x, p.y, -DBL_MAX}, p);
     _crossed.clear();
-    _left = {_tree.GetRoot()};
-    while (!_left.empty()) {
-      const QORBVHNodeConst& node = *_left.back();
-      _left.pop_back();
-      if (!ray.IsIntersecting(node.GetBox())) continue;
-      for (const QORBVHNodeConst& child : node.GetChildren()) _left.push_back(&child);
-      if (!node.IsLeaf()) continue;
-      for (const QORBVHItem& item : _tree.GetItems(node)) {
-        const int shell = _shells.GetShell(item.number - 1);
-        if (ray.IsIntersecting(item.box) && _shells.IsClosed(shell) &&
-            !std::ranges::binary_search(touched, shell) && IsBelow(_mesh, item.number - 1, p))
-          _crossed.push_back(shell);
-      }
-    }
+    VisitItems(_tree.GetRoot()->GetTree(), ray, [&](int number) {
+      const int shell = _shells.GetShell(number - 1);
+      if (_shells.IsClosed(shell) && !std::ranges::binary_search(touched, shell) &&
+          IsBelow(_mesh, number - 1, p))
+        _crossed.push_back(shell);
+      return false;
+    });
     std::sort(_crossed.begin(), _crossed.end());
     for (auto begin = _crossed.begin(), end = begin; begin != _crossed.end(); begin = end) {
       end = std::upper_bound(begin, _crossed.end(), *begin);
@@ -162,7 +155,6 @@ class Search {
   std::vector<Place> _places;  ///< of the triangles so far
   Map<int, int> _lastAt;       ///< by point: the last triangle there
   std::vector<int> _crossed;
-  std::vector<const QORBVHNodeConst*> _left;
 };
 
 }  // namespace

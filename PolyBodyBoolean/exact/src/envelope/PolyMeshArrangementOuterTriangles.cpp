@@ -1,0 +1,252 @@
+// Each piece of the surface has two sides, and the exterior spreads from side to side: around an edge, a side
+// of one piece looks at a side of the next one, and where a piece ends alone, its front looks at its own
+// back. So the exterior gets to all its sides on the surface on which it started, that is on everything that
+// hangs together by edges. Triangles are cut only where it arrives.
+//
+// Other surfaces may lie outside, too, apart from the first one. They consist of shells, which is what hangs
+// together by edges before anything is cut. From a triangle of a shell that was not reached a vertical line
+// goes down to the ground, the next triangle of a reached shell, or to infinity. If the exterior lies on the
+// ground, then it looks at the next triangle above, and starts again there, until the shell is reached.
+//
+// If it does not lie on the ground, the shell is hidden. For suppose that its surface looks at the exterior.
+// The ground cannot be enclosed by this surface, so the lowest part of it above the ground has the exterior
+// under it. What lies between these two, if anything does, has the exterior above it, and under its own
+// lowest part as well, and so on down to the ground.
+#include "PolyMeshArrangementOuterTriangles.h"
+
+#include <algorithm>
+#include <cfloat>
+
+#include "PolyBoolean3DArrangementMesh.h"
+#include "PolyBoolean3DParallelPropagator.h"
+#include "PolyIndexLoops.h"
+#include "PolyMeshArrangementIntersectionSearch.h"
+#include "PolyMeshArrangementLazyTriangulator.h"
+#include "PolyMeshArrangementMeshAccess.h"
+#include "PolyMeshArrangementTree.h"
+#include "PolyMeshArrangementVerticalLine.h"
+
+namespace Poly::MeshArrangement {
+
+namespace {
+
+using Boolean3D::ArrangementMesh;
+using Boolean3D::ParallelPropagator;
+using Side = ParallelPropagator::Side;
+
+/// In here, triangles are numbered as in the arrangement mesh.
+class ExteriorFlood {
+ public:
+  ExteriorFlood(const MeshAccess& mesh, const TriangleTree& tree, const IntersectionSearch& search,
+                ThreadMode mode)
+      : _mesh(mesh),
+        _tree(tree),
+        _mode(mode),
+        _pieces(zul::MakeShared<ArrangementMesh>(mesh, mode)),
+        _triangulator(mesh, tree, search, *_pieces, mode),
+        _propagator(mesh, *_pieces, _triangulator, mode) {}
+
+  OuterTriangles Run() {
+    // The first few shells lead to nearly all that is outside. What is left is mostly hidden, and all threads
+    // can find that out at once.
+    constexpr std::size_t First = 16;
+    const std::vector<int> starts = ChooseStarts();
+    for (std::size_t done = 0; done < starts.size();) {
+      const std::size_t count = std::min(std::max(First, 3 * done), starts.size() - done);
+      for (const int start : SelectOpen(std::span(starts).subspan(done, count)))
+        while (!_propagator.IsShellReached(start) && PropagateFromSeedBelow(start)) {
+        }
+      done += count;
+    }
+    std::vector<char> isOuter = MarkOuterTriangles();
+    OuterTriangles result{{}, _triangulator.CollectContacts(isOuter, _mode)};
+    for (char& isMarked : isOuter) isMarked = !isMarked;
+    result.isHidden = std::move(isOuter);
+    return result;
+  }
+
+ private:
+  /// Returns a triangle of each shell that does not stand upright. A shell without one encloses nothing.
+  std::vector<int> ChooseStarts() const {
+    std::vector<int> starts;
+    std::vector<char> hasStart(_mesh.Size() + 1);
+    for (int t = 1; t <= _mesh.Size(); ++t)
+      if (char& isDone = hasStart[_propagator.GetShell(t)]; !isDone && !StandsUpright(_mesh, t - 1)) {
+        isDone = true;
+        starts.push_back(t);
+      }
+    return starts;
+  }
+
+  VerticalLine MakeLine(int triangle) const {
+    const auto [a, b, c] = _mesh.corners[triangle - 1];
+    return VerticalLine(_mesh, _tree, {VertexKey::OfInput(a), VertexKey::OfInput(b), VertexKey::OfInput(c)});
+  }
+
+  /// Returns those of the triangles whose shell may lie outside and was not reached.
+  std::vector<int> SelectOpen(std::span<const int> starts) const {
+    std::vector<char> isOpen(starts.size());
+    ForEachRange(
+        starts.size(), 16,
+        [&](std::size_t begin, std::size_t end, unsigned) {
+          for (std::size_t i = begin; i < end; ++i)
+            isOpen[i] = !_propagator.IsShellReached(starts[i]) &&
+                        FindGround(MakeLine(starts[i]), starts[i]).isOutside;
+        },
+        _mode);
+    std::vector<int> open;
+    for (std::size_t i = 0; i < starts.size(); ++i)
+      if (isOpen[i]) open.push_back(starts[i]);
+    return open;
+  }
+
+  struct Ground {
+    int triangle = 0;       ///< 0: none
+    bool isOutside = true;  ///< whether the exterior lies on it
+  };
+  /// Finds the ground under a triangle on a line through it.
+  Ground FindGround(const VerticalLine& line, int start) const {
+    Ground ground;
+    line.CastRayDown(GetTop(start), [&](int number) {
+      const int triangle = number + 1;
+      if (!_propagator.IsShellReached(triangle) || !line.CrossesTriangle(number) ||
+          !line.IsAbove(start - 1, number))
+        return false;
+      const bool isHigher = ground.triangle == 0 || line.IsAbove(number, ground.triangle - 1);
+      if (!isHigher && line.IsAbove(ground.triangle - 1, number)) return false;
+      const int piece = _triangulator.FindPieceOn(line, triangle);
+      if (piece == 0) return false;
+      // Where triangles of one plane overlap, only one of them has the piece.
+      const bool isOutside = _propagator.IsReached(piece, GetUpperSide(triangle));
+      ground = {triangle, isOutside || (!isHigher && ground.isOutside)};
+      return true;
+    });
+    return ground;
+  }
+
+  /// If the exterior lies on the ground under a triangle, spreads it from the next triangle above the ground
+  /// and returns true.
+  bool PropagateFromSeedBelow(int start) {
+    const VerticalLine line = MakeLine(start);
+    const Ground ground = FindGround(line, start);
+    if (!ground.isOutside) return false;
+    int seed = 0, piece = 0;
+    line.CastRayDown(GetTop(start), [&](int number) {
+      const int triangle = number + 1;
+      if (_propagator.IsShellReached(triangle) || !line.CrossesTriangle(number) ||
+          line.IsAbove(number, start - 1) ||
+          (ground.triangle != 0 && !line.IsAbove(number, ground.triangle - 1)) ||
+          (seed != 0 && !line.IsAbove(seed - 1, number)))
+        return false;
+      _propagator.RequestGroup(triangle);
+      if (const int met = _triangulator.FindPieceOn(line, triangle)) seed = triangle, piece = met;
+      return false;
+    });
+    if (seed == 0) return false;
+    _propagator.PropagateOnBoundary(piece, ParallelPropagator::Opposite(GetUpperSide(seed)));
+    return true;
+  }
+
+  double GetTop(int triangle) const {
+    const MeshAccess& mesh = _mesh;
+    const int t = triangle - 1;
+    return std::max({mesh.Corner(t, 0).z, mesh.Corner(t, 1).z, mesh.Corner(t, 2).z});
+  }
+  Side GetUpperSide(int triangle) const {
+    return FacesDown(_mesh, triangle - 1) ? ParallelPropagator::Back : ParallelPropagator::Front;
+  }
+
+  /// Triangles that lie on an outer one count, too: the arrangement chooses later whose pieces stay. Here
+  /// they count from 0.
+  std::vector<char> MarkOuterTriangles() const {
+    std::vector<char> isOuter(_mesh.Size());
+    for (int t = 1; t <= _mesh.Size(); ++t) {
+      const auto [first, next] = _pieces->GetReplacement(t);
+      bool isReached = first == 0 && _pieces->GetSideByte(t);
+      for (int piece = first; piece < next && !isReached; ++piece) isReached = _pieces->GetSideByte(piece);
+      if (!isReached) continue;
+      isOuter[t - 1] = true;
+      if (const auto* const cut = _triangulator.GetCut(t))
+        for (const int other : cut->overlaps) isOuter[other - 1] = true;
+    }
+    return isOuter;
+  }
+
+  const MeshAccess& _mesh;
+  const TriangleTree& _tree;
+  const ThreadMode _mode;
+  const zul::SharedPtr<ArrangementMesh> _pieces;
+  LazyTriangulator _triangulator;
+  ParallelPropagator _propagator;
+};
+
+/// Returns true if nothing stands between the middle of a triangle and infinity along an axis, up or down. A
+/// quick answer, in doubles.
+bool IsOpen(const MeshAccess& mesh, const TriangleTree& tree, int triangle, int axis, int way) {
+  const QORMathPoint& corner = mesh.Corner(triangle, 0);
+  const QORMathPoint p =
+      corner + ((mesh.Corner(triangle, 1) - corner) + (mesh.Corner(triangle, 2) - corner)) * (1 / 3.0);
+  const auto isInTheWay = [&](int other) {
+    const int u = (axis + 1) % 3, v = (axis + 2) % 3;
+    const QORMathVector a = mesh.Corner(other, 0) - p, b = mesh.Corner(other, 1) - p,
+                        c = mesh.Corner(other, 2) - p;
+    const double ofA = b[u] * c[v] - b[v] * c[u], ofB = c[u] * a[v] - c[v] * a[u],
+                 ofC = a[u] * b[v] - a[v] * b[u];
+    return (ofA > 0) == (ofB > 0) && (ofB > 0) == (ofC > 0) &&
+           (ofA * a[axis] + ofB * b[axis] + ofC * c[axis]) * (ofA + ofB + ofC) * way > 0;
+  };
+  QORMathPoint low = p, high = p;
+  (way > 0 ? high : low)[axis] = way * DBL_MAX;
+  bool isOpen = true;
+  VisitItems(tree.GetRoot()->GetTree(), tree.ToFrame(low, high), [&](int number) {
+    isOpen = number - 1 == triangle || !isInTheWay(number - 1);
+    return !isOpen;
+  });
+  return isOpen;
+}
+bool IsOpen(const MeshAccess& mesh, const TriangleTree& tree, int triangle) {
+  for (int axis = 0; axis < 3; ++axis)
+    if (IsOpen(mesh, tree, triangle, axis, 1) || IsOpen(mesh, tree, triangle, axis, -1)) return true;
+  return false;
+}
+
+}  // namespace
+
+OuterTriangles FindOuterTriangles(const MeshAccess& mesh, const TriangleTree& tree,
+                                  const IntersectionSearch& search, ThreadMode mode) {
+  if (mesh.Size() == 0) return {};
+  return ExteriorFlood(mesh, tree, search, mode).Run();
+}
+
+bool DoOuterTrianglesPay(const MeshAccess& mesh, const TriangleTree& tree, const IntersectionSearch& search) {
+  const int nbSamples = std::min(64, mesh.Size() / 64);
+  if (nbSamples == 0) return false;
+  // Triangles that are spread evenly over the tree stand for their leaves.
+  const std::span<const QORBVHItem> items = tree.GetItems(*tree.GetRoot());
+  std::vector<const QORBVHNodeConst*> hidden, open;
+  for (int i = 0; i < nbSamples; ++i) {
+    const QORBVHItem& item = items[(2 * i + 1) * items.size() / (2 * nbSamples)];
+    const QORBVHNodeConst* leaf = tree.GetRoot();
+    while (!leaf->IsLeaf())
+      leaf = &*std::ranges::find_if(leaf->GetChildren(), [&](const QORBVHNodeConst& child) {
+        return &item <= &tree.GetItems(child).back();
+      });
+    (IsOpen(mesh, tree, item.number - 1) ? open : hidden).push_back(leaf);
+  }
+  // What can be reached is more than what can be seen. This and the numbers below come from trials.
+  if (open.size() > 0.3 * nbSamples) return false;
+
+  const auto countContacts = [&](const std::vector<const QORBVHNodeConst*>& leaves) {
+    std::vector<const QORBVHNodeConst*> near;
+    std::vector<Contact> contacts;
+    for (const QORBVHNodeConst* const leaf : leaves) {
+      search.FindNearLeaves(*leaf, near);
+      for (const QORBVHNodeConst* const other : near) search.ProcessLeafPair(*leaf, *other, contacts);
+    }
+    return contacts.size();
+  };
+  constexpr std::size_t PerLeaf = 4, PerOpenContact = 2;
+  return countContacts(hidden) > PerLeaf * nbSamples + PerOpenContact * countContacts(open);
+}
+
+}  // namespace Poly::MeshArrangement
