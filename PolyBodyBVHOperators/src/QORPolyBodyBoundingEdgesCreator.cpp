@@ -130,8 +130,7 @@ using VertexCreator = QORPolyBodyBoundingEdgesCreator::VertexCreator;
 class QORPolyBoundingEdgesSharpAngleCreator final : public VertexCreator {
  public:
   explicit QORPolyBoundingEdgesSharpAngleCreator(double angle) : _angle(angle) {}
-  bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after, double,
-                    double) const override {
+  unsigned char CreateVertex(QORPolyFace& face, int before, int vertex, int after, double, double) override {
     QORMathPoint a, b, c;
     const QORIPolyMesh* const mesh = face.GetMesh();
     return mesh && SUCCEEDED(mesh->GetVertexPosition(before, a)) &&
@@ -146,7 +145,7 @@ class QORPolyBoundingEdgesSharpAngleCreator final : public VertexCreator {
 class QORPolyBoundingEdgesLengthCreator final : public VertexCreator {
  public:
   explicit QORPolyBoundingEdgesLengthCreator(double length) : _length(length) {}
-  bool CreateVertex(const QORPolyFace&, int, int, int, double sinceLastVertex, double) const override {
+  unsigned char CreateVertex(QORPolyFace&, int, int, int, double sinceLastVertex, double) override {
     return sinceLastVertex >= _length;
   }
 
@@ -156,7 +155,7 @@ class QORPolyBoundingEdgesLengthCreator final : public VertexCreator {
 
 /// Returns the one creator of that kind with that threshold.
 template <class Creator>
-const VertexCreator& GetCreator(double threshold) {
+VertexCreator& GetCreator(double threshold) {
   static std::mutex mutex;
   static std::map<std::uint64_t, Creator> creators;
   const std::lock_guard lock(mutex);
@@ -165,15 +164,15 @@ const VertexCreator& GetCreator(double threshold) {
 
 }  // namespace
 
-const VertexCreator& QORPolyBodyBoundingEdgesCreator::SharpAnglesVertexCreator(double angle) {
+VertexCreator& QORPolyBodyBoundingEdgesCreator::SharpAnglesVertexCreator(double angle) {
   return GetCreator<QORPolyBoundingEdgesSharpAngleCreator>(angle);
 }
 
-const VertexCreator& QORPolyBodyBoundingEdgesCreator::EdgeLengthVertexCreator(double length) {
+VertexCreator& QORPolyBodyBoundingEdgesCreator::EdgeLengthVertexCreator(double length) {
   return GetCreator<QORPolyBoundingEdgesLengthCreator>(length);
 }
 
-HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, const VertexCreator* creator,
+HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, VertexCreator* creator,
                                              QORPolyBodyUnaryObserver* observer) const {
   HRESULT result = S_OK;
   for (QORPolyFace* const face : body.GetFaces())
@@ -181,8 +180,7 @@ HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, const VertexCrea
   return result;
 }
 
-HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, QORPolyFace& face,
-                                             const VertexCreator* creator,
+HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, QORPolyFace& face, VertexCreator* creator,
                                              QORPolyBodyUnaryObserver* observer) const {
   if (face.GetBody() != &body) return E_INVALIDARG;
   if (!face.GetMesh()) return S_OK;

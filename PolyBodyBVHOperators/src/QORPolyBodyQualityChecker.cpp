@@ -21,7 +21,7 @@ class QORPolyBodyQualityChecker::Examination {
     if (!mesh) return;
     QORRawCollint bars[2];
     if (Note(_tool.DetectFoldBarsOnSurface(*mesh, bars), bars[0]))
-      _observers.Tell([&](auto& observer) { observer.AddFoldBarsOnSurface(face, bars); });
+      _observers.Tell([&](auto& observer) { observer.AddFoldBarsOnSurface(&face, bars); });
     Advance();
   }
 
@@ -30,7 +30,7 @@ class QORPolyBodyQualityChecker::Examination {
     if (!curve) return;
     QORRawCollint points;
     if (Note(_tool.DetectFoldPointsOnCurve(*curve, points), points))
-      _observers.Tell([&](auto& observer) { observer.AddFoldPointsOnCurve(edge, *curve, points); });
+      _observers.Tell([&](auto& observer) { observer.AddFoldPointsOnCurve(&edge, curve, points); });
     Advance();
   }
 
@@ -65,7 +65,7 @@ class QORPolyBodyQualityChecker::Examination {
     QORRawCollint bars[2][2];
     if (Note(_tool.DetectFoldBarsBetweenSurfaces({lines[0], lines[1]}, bars), bars[0][0]))
       _observers.Tell(
-          [&](auto& observer) { observer.AddFoldBarsBetweenSurfaces(edge, faces, lines, volume, bars); });
+          [&](auto& observer) { observer.AddFoldBarsBetweenSurfaces(&edge, faces, lines, volume, bars); });
   }
 
   /// Remembers a failure, and returns true if folds were found.

@@ -12,7 +12,7 @@ namespace {
 constexpr int CheckPoint = 0;
 }  // namespace
 
-QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads,
+QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(QORBVHTreeSet& scene, int nbThreads,
                                                      const QORTolerance& tolerance)
     : _scene(&scene), _nbThreads(nbThreads), _tolerance(tolerance) {
   QORPolyInitializeStaticVariablesTS().InitializeStaticVariables();
@@ -48,6 +48,15 @@ HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QOR
   return code;
 }
 
+HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QORMathVector& direction,
+                                           std::unique_ptr<QORPolyBodyRayCastingIntersection>& result,
+                                           double radius, int rayId) const {
+  result = std::make_unique<QORPolyBodyRayCastingIntersection>();
+  const HRESULT code = CastRay(origin, direction, *result, radius, rayId);
+  if (result->IsEmpty()) result = nullptr;
+  return code;
+}
+
 HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& origins,
                                                     const QORMathSetOfVectors& directions,
                                                     QORPolyBodyRayCastingIntersections& results,
@@ -75,5 +84,14 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
 
   if (SUCCEEDED(code)) results = QORPolyBodyRayCastingIntersections(std::move(hits));
   if (_observers) _observers->EndCastMultipleRays(CheckPoint, code, &results);
+  return code;
+}
+
+HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(
+    const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
+    std::unique_ptr<QORPolyBodyRayCastingIntersections>& results, double radius, int largestPackSize) const {
+  results = std::make_unique<QORPolyBodyRayCastingIntersections>();
+  const HRESULT code = CastMultipleRays(origins, directions, *results, radius, largestPackSize);
+  if (results->GetNbOfRays() == 0) results = nullptr;
   return code;
 }

@@ -21,17 +21,17 @@ class QOR_EXPORT QORPolyBodyBoundingEdgesCreator {
     /// Whether a vertex of the face's surface becomes one of the body. The vertices before and after it are
     /// its neighbours along the border; the lengths are those of the border since the last vertex of the body
     /// and since the place where the walk began.
-    virtual bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after,
-                              double sinceLastVertex, double sinceStart) const = 0;
+    virtual unsigned char CreateVertex(QORPolyFace& face, int before, int vertex, int after,
+                                       double sinceLastVertex, double sinceStart) = 0;
   };
 
   class And;
   class Or;
   /// Where the border turns by an angle, in radians, or more. Each value has its own creator, which lives as
   /// long as the process.
-  static const VertexCreator& SharpAnglesVertexCreator(double angle);
+  static VertexCreator& SharpAnglesVertexCreator(double angle);
   /// Where the border has run so far since the last vertex. The same holds.
-  static const VertexCreator& EdgeLengthVertexCreator(double length);
+  static VertexCreator& EdgeLengthVertexCreator(double length);
 
   /// All faces, in order. Without a creator there are only the vertices that must be. On failure the body
   /// keeps what was made, and the other faces get their edges.
@@ -39,36 +39,36 @@ class QOR_EXPORT QORPolyBodyBoundingEdgesCreator {
   /// The observer hears of each new vertex and edge, with the face as its origin. Whether it requests
   /// geometry or not, it is told where they lie on the face's surface: a vertex, and of an edge every vertex
   /// of its curve but the last.
-  HRESULT Run(QORPolyBody& body, const VertexCreator* creator = nullptr,
+  HRESULT Run(QORPolyBody& body, VertexCreator* creator = nullptr,
               QORPolyBodyUnaryObserver* observer = nullptr) const;
-  HRESULT Run(QORPolyBody& body, QORPolyFace& face, const VertexCreator* creator = nullptr,
+  HRESULT Run(QORPolyBody& body, QORPolyFace& face, VertexCreator* creator = nullptr,
               QORPolyBodyUnaryObserver* observer = nullptr) const;
 };
 
 /// Where both others want one. They are not owned, and both are always asked.
 class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::And final : public VertexCreator {
  public:
-  And(const VertexCreator& first, const VertexCreator& second) : _first(first), _second(second) {}
-  bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after, double sinceLastVertex,
-                    double sinceStart) const override {
+  And(VertexCreator& first, VertexCreator& second) : _first(first), _second(second) {}
+  unsigned char CreateVertex(QORPolyFace& face, int before, int vertex, int after, double sinceLastVertex,
+                             double sinceStart) override {
     const bool first = _first.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart);
     return _second.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart) && first;
   }
 
  private:
-  const VertexCreator &_first, &_second;
+  VertexCreator &_first, &_second;
 };
 
 /// Where one of the others wants one. They are not owned, and both are always asked.
 class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::Or final : public VertexCreator {
  public:
-  Or(const VertexCreator& first, const VertexCreator& second) : _first(first), _second(second) {}
-  bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after, double sinceLastVertex,
-                    double sinceStart) const override {
+  Or(VertexCreator& first, VertexCreator& second) : _first(first), _second(second) {}
+  unsigned char CreateVertex(QORPolyFace& face, int before, int vertex, int after, double sinceLastVertex,
+                             double sinceStart) override {
     const bool first = _first.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart);
     return _second.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart) || first;
   }
 
  private:
-  const VertexCreator &_first, &_second;
+  VertexCreator &_first, &_second;
 };

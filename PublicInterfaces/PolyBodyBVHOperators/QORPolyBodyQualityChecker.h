@@ -15,17 +15,17 @@ class QOR_EXPORT QORPolyBodyQualityChecker {
   class QOR_EXPORT Observer : public QORPolyObserver<Observer> {
    public:
     /// Vertices of the curve, which is the edge's first one.
-    virtual void AddFoldPointsOnCurve(QORPolyEdge& edge, QORIPolyCurve& curve,
+    virtual void AddFoldPointsOnCurve(QORPolyEdge* edge, QORIPolyCurve* curve,
                                       const QORRawCollint& points) = 0;
     /// Bar i runs between the mesh vertices bars[0][i] and bars[1][i].
-    virtual void AddFoldBarsOnSurface(QORPolyFace& face, const QORRawCollint (&bars)[2]) = 0;
+    virtual void AddFoldBarsOnSurface(QORPolyFace* face, const QORRawCollint bars[2]) = 0;
     /// The same bars on both faces: bar i runs between bars[k][0][i] and bars[k][1][i] in the mesh of face k,
     /// where the edge has line k. The volume is null for faces that bound none.
-    virtual void AddFoldBarsBetweenSurfaces(QORPolyEdge& edge, QORPolyFace* const (&faces)[2],
-                                            QORIPolySurfaceVertexLine* const (&lines)[2],
-                                            QORPolyVolume* volume, const QORRawCollint (&bars)[2][2]) = 0;
+    virtual void AddFoldBarsBetweenSurfaces(QORPolyEdge* edge, QORPolyFace* const faces[2],
+                                            QORIPolySurfaceVertexLine* const lines[2], QORPolyVolume* volume,
+                                            const QORRawCollint bars[2][2]) = 0;
     /// So many percent, of 100, are done. The run goes on whatever the answer.
-    virtual bool SetProgress(double /*done*/, double /*total*/) { return true; }
+    virtual unsigned char SetProgress(double /*done*/, double /*total*/) { return true; }
   };
 
   /// The configuration is held; folds are the same at every level.

@@ -28,7 +28,7 @@ class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
   virtual Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection* result) = 0;
 
   // When the observer is added.
-  virtual void SetTreeSet(const QORBVHTreeSet*) {}
+  virtual void SetTreeSet(QORBVHTreeSet*) {}
   virtual void SetNbThreads(int) {}
 
   // Around each cast. The check point is always 0, and many rays have the id -1.

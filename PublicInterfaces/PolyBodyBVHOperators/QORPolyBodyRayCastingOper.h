@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "QORBVHTreeSet.h"
 #include "QORIPolyBodyBVHInputFaceFilter.h"
 #include "QORIPolyBodyBVHInputFilter.h"
@@ -17,7 +19,7 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
  public:
   /// The scene's trees are those of bodies. Many rays are cast on `nbThreads` threads at most; below 2 the
   /// caller works alone.
-  explicit QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads = -1,
+  explicit QORPolyBodyRayCastingOper(QORBVHTreeSet& scene, int nbThreads = -1,
                                      const QORTolerance& tolerance = QORGetDefaultTolerance());
   ~QORPolyBodyRayCastingOper();
   QORPolyBodyRayCastingOper(const QORPolyBodyRayCastingOper&) = delete;
@@ -36,18 +38,26 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
   /// not finite or has no direction.
   HRESULT CastRay(const QORMathPoint& origin, const QORMathVector& direction,
                   QORPolyBodyRayCastingIntersection& result, double radius = -1.0, int rayId = 0) const;
+  /// The same with a new result, which is null if the ray hits nothing.
+  HRESULT CastRay(const QORMathPoint& origin, const QORMathVector& direction,
+                  std::unique_ptr<QORPolyBodyRayCastingIntersection>& result, double radius = -1.0,
+                  int rayId = 0) const;
   /// Casts many rays. Ray i, from 0, has the i-th origin and direction; the shorter list says how many there
   /// are. Rays that go nearly the same way are cast together, so many at most; below 1 the operator chooses.
   /// Returns E_INVALIDARG, without results, if there is no ray, or if one is not finite or has no direction.
   HRESULT CastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
                            QORPolyBodyRayCastingIntersections& results, double radius = -1.0,
                            int largestPackSize = 0) const;
+  /// The same with new results, which are null if no ray hits anything.
+  HRESULT CastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
+                           std::unique_ptr<QORPolyBodyRayCastingIntersections>& results, double radius = -1.0,
+                           int largestPackSize = 0) const;
 
  private:
   friend class QORPolyBodyRayDescent;
   friend class QORPolyBodyRayTreeSetDescent;
 
-  const QORBVHTreeSet* _scene;
+  QORBVHTreeSet* _scene;
   int _nbThreads;
   QORTolerance _tolerance;
   zul::SharedPtr<QORIPolyBodyBVHInputFilter> _objectFilter;

@@ -69,13 +69,13 @@ bool IsBounded(QORPolyBody& body) {
 }
 
 TEST(BoundingEdges, AreCutWhereTheCreatorWants) {
-  const auto& corners = Creator::SharpAnglesVertexCreator(QORPI / 4);
-  const auto &thirds = Creator::EdgeLengthVertexCreator(3.0), &halves = Creator::EdgeLengthVertexCreator(2.0);
-  const Creator::And both(corners, thirds);
-  const Creator::Or either(corners, thirds);
+  auto& corners = Creator::SharpAnglesVertexCreator(QORPI / 4);
+  auto &thirds = Creator::EdgeLengthVertexCreator(3.0), &halves = Creator::EdgeLengthVertexCreator(2.0);
+  Creator::And both(corners, thirds);
+  Creator::Or either(corners, thirds);
   const struct {
     const char* name;
-    const Creator::VertexCreator* creator;
+    Creator::VertexCreator* creator;
     int nbEdges;
   } cases[] = {{"corners", &corners, 4},        {"every third", &thirds, 8},
                {"every second", &halves, 12},   {"none: two halves", nullptr, 2},

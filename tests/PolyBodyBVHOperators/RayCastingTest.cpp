@@ -33,6 +33,29 @@ TEST(RayCasting, FirstSteps) {
   EXPECT_EQ(hits.GetIntersectionNormal(), QORMathVector(-1, 0, 0));
 }
 
+TEST(RayCasting, NewResultsAreNullWithoutHits) {
+  QORBVHTreeSet scene;
+  scene.AddTree(1, MakeTree(test::Box({0, 0, 0}, {1, 1, 1})).get());
+  const QORPolyBodyRayCastingOper caster(scene);
+  const QORMathPoint origin(-1, 0.3, 0.6);
+  const QORMathVector towards(1, 0, 0), away(-1, 0, 0);
+
+  std::unique_ptr<QORPolyBodyRayCastingIntersection> one;
+  ASSERT_EQ(caster.CastRay(origin, towards, one, -1.0, 7), S_OK);
+  ASSERT_TRUE(one);
+  EXPECT_EQ(one->GetRayId(), 7);
+  EXPECT_EQ(one->GetIntersectionPoint().x, 0);
+  ASSERT_EQ(caster.CastRay(origin, away, one, -1.0, 7), S_OK);
+  EXPECT_FALSE(one);
+
+  std::unique_ptr<QORPolyBodyRayCastingIntersections> many;
+  ASSERT_EQ(caster.CastMultipleRays({origin, origin}, {away, towards}, many, -1.0, 16), S_OK);
+  ASSERT_TRUE(many);
+  EXPECT_TRUE(!many->Get(0) && many->Get(1));
+  ASSERT_EQ(caster.CastMultipleRays({origin}, {away}, many, -1.0, 16), S_OK);
+  EXPECT_FALSE(many);
+}
+
 struct Hit {
   double distance;
   int object, triangle;

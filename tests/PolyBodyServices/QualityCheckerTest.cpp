@@ -15,21 +15,21 @@ class Collector final : public QORPolyBodyQualityChecker::Observer {
   std::vector<int> points;
   double lastProgress = -1;
 
-  void AddFoldPointsOnCurve(QORPolyEdge&, QORIPolyCurve&, const QORRawCollint& found) override {
+  void AddFoldPointsOnCurve(QORPolyEdge*, QORIPolyCurve*, const QORRawCollint& found) override {
     points.insert(points.end(), found.begin(), found.end());
   }
-  void AddFoldBarsOnSurface(QORPolyFace& face, const QORRawCollint (&bars)[2]) override {
-    Add(*face.GetMesh(), bars, inside);
+  void AddFoldBarsOnSurface(QORPolyFace* face, const QORRawCollint bars[2]) override {
+    Add(*face->GetMesh(), bars, inside);
   }
-  void AddFoldBarsBetweenSurfaces(QORPolyEdge&, QORPolyFace* const (&faces)[2],
-                                  QORIPolySurfaceVertexLine* const (&)[2], QORPolyVolume*,
-                                  const QORRawCollint (&bars)[2][2]) override {
+  void AddFoldBarsBetweenSurfaces(QORPolyEdge*, QORPolyFace* const faces[2],
+                                  QORIPolySurfaceVertexLine* const[2], QORPolyVolume*,
+                                  const QORRawCollint bars[2][2]) override {
     std::vector<double> again;
     Add(*faces[0]->GetMesh(), bars[0], between);
     Add(*faces[1]->GetMesh(), bars[1], again);
     EXPECT_TRUE(std::equal(again.begin(), again.end(), between.end() - again.size()));
   }
-  bool SetProgress(double done, double) override {
+  unsigned char SetProgress(double done, double) override {
     EXPECT_GE(done, lastProgress);
     EXPECT_LE(done, 100);
     lastProgress = done;
@@ -37,7 +37,7 @@ class Collector final : public QORPolyBodyQualityChecker::Observer {
   }
 
  private:
-  static void Add(const QORIPolyMesh& mesh, const QORRawCollint (&bars)[2], std::vector<double>& places) {
+  static void Add(const QORIPolyMesh& mesh, const QORRawCollint bars[2], std::vector<double>& places) {
     for (int i = 1; i <= bars[0].Size(); ++i) {
       QORMathPoint a, b;
       mesh.GetVertexPosition(bars[0][i], a), mesh.GetVertexPosition(bars[1][i], b);
