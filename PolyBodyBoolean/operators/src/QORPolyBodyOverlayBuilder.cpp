@@ -36,6 +36,12 @@ using namespace PolyOverlay;
 
 namespace {
 
+double GetTriangleArea(const QORPolyOverlayFace* face, int triangle) {
+  QORMathPoint a, b, c;
+  face->mesh->GetTrianglePoints(triangle, a, b, c);
+  return ((b - a) ^ (c - a)).Norm() / 2;
+}
+
 /// Returns what each operand may gain or lose while all goes well. Its faces move by up to the tolerance, but
 /// not all the same way, unless thin walls or gaps have closed.
 std::vector<double> GetVolumeMargins(const QORPolyBodyOverlay& overlay) {
@@ -44,22 +50,36 @@ std::vector<double> GetVolumeMargins(const QORPolyBodyOverlay& overlay) {
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
     double area = 0;
     for (const QORPolyOverlayFace* face : operand->faces)
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        QORMathPoint a, b, c;
-        face->mesh->GetTrianglePoints(triangle, a, b, c);
-        area += ((b - a) ^ (c - a)).Norm() / 2;
-      }
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        area += GetTriangleArea(face, triangle);
     margins[operand->index] = ShareOfSweep * area * overlay.GetOptions().GetOverlayingTolerance();
   }
   return margins;
 }
 
+/// Returns true if the surfaces of two operands lie on each other nearly everywhere.
+bool HaveOneSurface(const QORPolyBodyOverlay& overlay) {
+  constexpr double LeastShare = 0.9;
+  double area = 0, sharedArea = 0;
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      if (IsTriangleKept(face, triangle)) continue;
+      const double areaHere = GetTriangleArea(face, triangle);
+      area += areaHere;
+      if (GetTriangleFirstWN(face, triangle, 0) != 0 && GetTriangleFirstWN(face, triangle, 1) != 0)
+        sharedArea += areaHere;
+    }
+  return sharedArea >= LeastShare * area;
+}
+
 /// Returns true if two operands have met somewhere between their volumes. Near copies do so if one of them is
 /// meshed more coarsely, and neither has lost anything then.
-bool HaveBecomeOne(const std::vector<double>& before, const std::vector<double>& after, double margin) {
+bool HaveBecomeOne(const QORPolyBodyOverlay& overlay, const std::vector<double>& before,
+                   const std::vector<double>& after, double margin) {
   if (before.size() != 2 || std::fabs(after[0] - after[1]) > margin) return false;
   const double least = std::min(before[0], before[1]), most = std::max(before[0], before[1]);
-  return std::ranges::all_of(after, [&](double volume) { return least <= volume && volume <= most; });
+  return std::ranges::all_of(after, [&](double volume) { return least <= volume && volume <= most; }) &&
+         HaveOneSurface(overlay);
 }
 
 /// Ties the triangles of one operand that have the same three corners: the two sides of a fin without
@@ -226,7 +246,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   if (_hasCrushedSolid) return E_FAIL;
   // Bodies that need another attempt have much detail of the size of the tolerance. A smaller one suits them
   // better if they lose some of that.
-  _haveOperandsMet = HaveBecomeOne(before, after, *std::ranges::min_element(margins));
+  _haveOperandsMet = HaveBecomeOne(*_overlay, before, after, *std::ranges::min_element(margins));
   if (!_removesThinTriangles || _haveOperandsMet) return code;
   for (std::size_t i = 0; i < before.size(); ++i)
     if (std::fabs(after[i] - before[i]) > margins[i]) return E_FAIL;
