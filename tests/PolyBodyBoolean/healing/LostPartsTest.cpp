@@ -54,6 +54,22 @@ TEST(LostParts, ATornSideBesideAMissingOneIsKept) {
   EXPECT_NEAR(Volume(result), Volume(solid), Tolerance * Area(solid));
 }
 
+/// The crack runs all around, along only four long bars.
+TEST(LostParts, ABridgeDoesNotReachIntoTheSolid) {
+  constexpr double Tolerance = 0.01;
+  const std::vector<QORMathPoint> points{{-0.513, 0.212, 0.611},   {0.003, -0.786, 0.39},
+                                         {-0.308, -0.192, -0.575}, {0.546, -0.04, 0.737},
+                                         {0.381, 0.595, -0.015},   {0.812, -0.382, -0.183}};
+  Soup low{points, {{2, 4, 5}, {2, 5, 1}, {2, 0, 4}, {2, 1, 0}}};
+  Soup high{points, {{3, 5, 4}, {3, 1, 5}, {3, 4, 0}, {3, 0, 1}}};
+  const Soup solid = Welded(Together({low, high}));
+  for (QORMathPoint& point : high.points) point = point + QORMathVector(0.0014, 0.0002, 0.0021);
+  const Soup result = Heal(Together({Welded(low), Welded(high)}),
+                           MakeOptions(Options::ContactBorderHoleFilling, Tolerance), S_OK);
+  EXPECT_TRUE(IsManifold(result));
+  EXPECT_NEAR(Area(result), Area(solid), 10 * Tolerance);
+}
+
 /// The lids that close the corner leave a part of its sides outside.
 TEST(LostParts, SidesThatLidsHaveReplacedAreTold) {
   const Soup cube = Box({0, 0, 0}, {1, 1, 1});

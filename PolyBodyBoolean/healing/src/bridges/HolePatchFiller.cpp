@@ -200,6 +200,8 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
   if (HRESULT code = withPatch ? MakePatch(middles, mesh) : S_OK; FAILED(code)) return code;
 
   const double longest = std::max(RefinementThreshold, 2 * AddStrips(middles, mesh));
+  // Strips alone run halfway between the rims. Fairing would pull them away from there, into the solid.
+  if (!withPatch) return S_OK;
   body->MakeFace(&mesh);
   if (const HRESULT code = QORPolyBodySplitRefiner(longest, /*splitInTheMiddle=*/true).Run(*body);
       FAILED(code))
