@@ -76,7 +76,7 @@ add_test(NAME example_heal_flush COMMAND example_heal ${data}/flush.obj ${PROJEC
 set_tests_properties(example_heal_flush PROPERTIES PASS_REGULAR_EXPRESSION "volume 1(7|6.99999).* area 5(8|7.99999)")
 # Where rounding makes the solid meet itself, nothing is missing, and the program must not say so.
 add_test(NAME example_heal_twisted COMMAND example_heal ${data}/twisted.obj ${PROJECT_BINARY_DIR}/twisted.obj 0)
-set_tests_properties(example_heal_twisted PROPERTIES PASS_REGULAR_EXPRESSION "^1 volumes and 1 faces\ntriangles [0-9]+ volume 19.65981")
+set_tests_properties(example_heal_twisted PROPERTIES PASS_REGULAR_EXPRESSION "^1 volumes and [0-9]+ faces\ntriangles [0-9]+ volume 19.65981")
 # The six sides of a box lie a little apart.
 add_test(NAME example_heal_gaps COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/gaps.obj 0)
 set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.005")

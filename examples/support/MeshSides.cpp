@@ -145,18 +145,11 @@ std::size_t CountFreeSides(const Mesh& mesh) { return GetFreeSides(mesh).size();
 
 bool IsClosed(const Mesh& mesh) { return CountFreeSides(mesh) == 0; }
 
-bool HangsTogether(const Mesh& mesh) {
-  Poly::DisjointSets sets = GetConnectedPoints(mesh);
-  return std::all_of(mesh.triangles.begin(), mesh.triangles.end(), [&](const auto& triangle) {
-    return sets.Find(triangle[0]) == sets.Find(mesh.triangles[0][0]);
-  });
-}
-
-double GetOpenShare(const Mesh& mesh) {
+bool HasOpenParts(const Mesh& mesh) {
   struct Areas {
     double surface = 0, holes = 0;
   };
-  constexpr double FarFromClosed = 0.1;
+  constexpr double FarFromClosed = 0.1, ShareThatMatters = 0.05;
   const Poly::DisjointSets sets = GetConnectedPoints(mesh);
   std::map<int, Areas> parts;  // by the first point of their sets
   for (const auto& [a, b, c] : mesh.triangles) {
@@ -180,7 +173,7 @@ double GetOpenShare(const Mesh& mesh) {
     all += areas.surface;
     if (areas.holes > FarFromClosed * areas.surface) open += areas.surface;
   }
-  return all > 0 ? open / all : 0;
+  return parts.size() > 1 && open >= ShareThatMatters * all;
 }
 
 void ChooseSides(Mesh& mesh, const Mesh& before) {

@@ -10,11 +10,9 @@ std::vector<std::pair<int, int>> GetFreeSides(const Mesh& mesh);
 std::size_t CountFreeSides(const Mesh& mesh);
 /// Returns true if as many sides of triangles run from each point to another as back.
 bool IsClosed(const Mesh& mesh);
-/// Returns true if one can walk from any triangle to any other over common points.
-bool HangsTogether(const Mesh& mesh);
-/// Which share of the area belongs to parts, hanging together by points, that are far from closed: their
-/// borders enclose more than a tenth of their area.
-double GetOpenShare(const Mesh& mesh);
+/// Returns true if the mesh has several parts that hang together by points, and those far from closed matter:
+/// their borders enclose more than a tenth of their area, and they have a twentieth of all area.
+bool HasOpenParts(const Mesh& mesh);
 
 /// Turns over pieces of surface, each as a whole. A closed one then faces away from the material: outwards,
 /// or inwards around a cavity. An open one faces as most of its triangles did in the mesh that it was made

@@ -125,13 +125,14 @@ Mesh Sew(const Mesh& mesh, double tolerance) {
 }
 
 Mesh SewGaps(const Mesh& mesh, double tolerance, double* needed) {
-  Mesh best = mesh;
+  if (needed) *needed = 0;
   const Sides given = GetFreeSides(mesh);
+  if (given.empty()) return mesh;
+  Mesh best = mesh;
   std::size_t nbFree = given.size();
   // Sewing moves borders a little, and so reaches farther than its tolerance.
   constexpr double Reach = 1.5;
   const std::vector<double> gaps = GetGaps(mesh, given, Reach * tolerance);
-  if (needed) *needed = 0;
   // Where the sides of a border are shorter than the tolerance, it may shrink to a point and take much along.
   constexpr double LeastArea = 0.95;
   const double area = GetArea(mesh);
@@ -157,6 +158,23 @@ Mesh SewGaps(const Mesh& mesh, double tolerance, double* needed) {
       if (needed) *needed = share * tolerance;
     }
   }
-  ChooseSides(best, mesh);
+  if (nbFree < given.size()) ChooseSides(best, mesh);
   return best;
+}
+
+Mesh SewWiderGaps(const Mesh& mesh, double tolerance, double& needed) {
+  QORMathBox box;
+  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
+  for (const double widestGap : {0.005, 0.02}) {  // as a share of the size
+    Mesh sewn = SewGaps(mesh, std::max(tolerance, widestGap * box.GetDiagonal().Norm()), &needed);
+    if (needed <= tolerance) continue;
+    // The sewing quarters its tolerance from step to step.
+    double half = 0;
+    Mesh finer = SewGaps(mesh, needed / 2, &half);
+    if (half <= tolerance || CountFreeSides(finer) > CountFreeSides(sewn)) return sewn;
+    needed = half;
+    return finer;
+  }
+  needed = 0;
+  return mesh;
 }
