@@ -97,8 +97,8 @@ Solid MakeSound(const Mesh& mesh, const Solid& solid) {
   if (solid.body && !MeetsItself(*solid.body, Rounding * reach)) return solid;
   // Sheets that lie on each other but for rounding, as in slanted planes, have to be joined.
   const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, Tolerance * reach);
-  if (!solid.body || (GetVolume(joined.mesh) > leastVolume && !MeetsItself(*joined.body, Rounding * reach)))
-    return joined;
+  if (GetVolume(joined.mesh) > leastVolume && !MeetsItself(*joined.body, Rounding * reach)) return joined;
+  if (!solid.body) return {};
   // The exact result is rounded in the end, and may cross itself only then.
   Solid again = Attempt(solid.mesh, Options::ContactBasic);
   if (GetVolume(again.mesh) <= leastVolume) again = solid;
@@ -133,10 +133,11 @@ Solid Heal(const Mesh& given, double tolerance) {
   if (HasOpenParts(mesh)) {
     // A part may also end at the inside of another one, where there is no border to sew it to. A gap that is
     // left there has surface on both sides.
+    constexpr double AboutAsMuch = 0.99, ClearlyLess = 0.97;
     const Solid joined =
         tolerance > 0 ? Attempt(mesh, Options::ContactIterativeOffsetFilter, tolerance) : Solid();
-    if (GetVolume(joined.mesh) > 0.99 * GetVolume(solid.mesh) &&
-        GetArea(joined.mesh) < 0.97 * GetArea(solid.mesh))
+    if (GetVolume(joined.mesh) > AboutAsMuch * GetVolume(solid.mesh) &&
+        GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh))
       solid = joined;
     CheckVolume(given, tolerance, solid.mesh);
   }
