@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <climits>
 #include <cmath>
+#include <new>
 
 #include "PolyBoolean3DArrangementNeighbourhood.h"
 #include "PolyExactPredicates.h"
@@ -86,6 +88,7 @@ int ArrangementMesh::AddVertex(const VertexKey& key, const QORMathBox& box) {
 
 void ArrangementMesh::ReplaceTriangle(int triangle, std::span<const std::array<int, 3>> pieces) {
   const int count = static_cast<int>(pieces.size()), first = _triangles.Grow(count);
+  if (first > INT_MAX / 3 - count) throw std::bad_alloc();  // corners have numbers, too
   for (int i = 0; i < count; ++i) SetTriangle(first + i, pieces[i], triangle);
   _replacements[triangle] = {first, first + count};
 }
