@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "QORMathTransformation.h"
 #include "QORPolyBVBVOperations.h"
 
@@ -24,6 +26,13 @@ class QOR_EXPORT QORPolyBVBVOperator : public QORPolyBVBVOperations {
                                          Placement placeFirst = nullptr, Placement placeSecond = nullptr) {
     const double distance = GetMaximumDistance(first, second, tolerance, placeFirst, placeSecond);
     return distance * distance;
+  }
+  /// The larger of the two tolerances counts.
+  static bool GetSquareMinDirDistance(Volume first, Volume second, const QORMathVector& direction,
+                                      double& result, double tolerance = 0.0, Placement placeFirst = nullptr,
+                                      Placement placeSecond = nullptr, double secondTolerance = 0.0) {
+    return QORPolyBVBVOperations::GetSquareMinDirDistance(
+        first, second, direction, result, std::max(tolerance, secondTolerance), placeFirst, placeSecond);
   }
   static void GetMinMaxDistance(Volume first, Volume second, double& minimum, double& maximum,
                                 double tolerance = 0.0, Placement placeFirst = nullptr,

@@ -246,6 +246,8 @@ TEST(VolumePairs, TellOverlapAndDistances) {
   oper.GetSquareMinMaxDistance(&cube, &cube, minimum, maximum, 0, nullptr, &aside);
   EXPECT_NEAR(minimum, 9, 1e-9);
   EXPECT_NEAR(maximum, 27, 1e-9);
+  EXPECT_TRUE(oper.GetSquareMinDirDistance(&cube, &cube, {1, 0, 0}, minimum, 0, nullptr, &aside, 0));
+  EXPECT_NEAR(minimum, 9, 1e-9);
 }
 
 }  // namespace
