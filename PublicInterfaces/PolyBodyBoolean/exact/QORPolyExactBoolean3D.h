@@ -43,7 +43,7 @@ class QOR_EXPORT QORPolyExactBoolean3D {
    public:
     virtual ~WindingRule() = default;
     /// How often the first and the second operand enclose the place: 0 outside, 1 inside a simple solid.
-    virtual bool IsInside(int windingFirst, int windingSecond) const = 0;
+    virtual bool IsInside(int windingFirst, int windingSecond) = 0;
   };
 
   /// With a tolerance, coordinates of the result below its length epsilon become 0. Neither object is kept.
@@ -65,7 +65,7 @@ class QOR_EXPORT QORPolyExactBoolean3D {
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORIPolyMesh& mesh,
               zul::SharedPtr<QORPolyBody>* result);
   /// The same by a rule of the caller. What reaches to infinity is never part of the result.
-  HRESULT Run(const WindingRule& rule, QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
+  HRESULT Run(WindingRule& rule, QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
 
   /// Leaves the surface that can be reached from outside, without sheets that have the outside on both sides,
   /// and compacts the mesh. The mesh may be open and turned in any way.

@@ -95,7 +95,7 @@ TEST(ExactBooleanRuns, PositionsMayMirror) {
 TEST(ExactBooleanRuns, RulesOfTheCaller) {
   struct Exactly : QORPolyExactBoolean3D::WindingRule {
     explicit Exactly(int count) : _count(count) {}
-    bool IsInside(int first, int) const override { return first == _count; }
+    bool IsInside(int first, int) override { return first == _count; }
     int _count;
   };
   // Enclosed once, twice, once, never and less than never, from the outside in.
@@ -104,7 +104,8 @@ TEST(ExactBooleanRuns, RulesOfTheCaller) {
   for (const auto& [count, volume] :
        {std::pair{2, 512 - 216}, {1, 1000 - 512 + 216 - 64}, {0, 64 - 8}, {-1, 8}}) {
     BodyPtr body;
-    EXPECT_EQ(QORPolyExactBoolean3D().Run(Exactly(count), *MakeBoth(onion, {}), &body), S_OK);
+    Exactly rule(count);
+    EXPECT_EQ(QORPolyExactBoolean3D().Run(rule, *MakeBoth(onion, {}), &body), S_OK);
     EXPECT_NEAR(VolumeOf(body), volume, 1e-12) << count;
   }
 }

@@ -20,8 +20,7 @@ class Pipeline {
       : _operands(operands), _snap(snap), _mode(mode), _timing(timing) {}
 
   void RunOperation(QORPolyBoolean::BooleanOperation operation, zul::SharedPtr<QORPolyBody>* result);
-  void ProcessArrangement(const QORPolyExactBoolean3D::WindingRule& rule,
-                          zul::SharedPtr<QORPolyBody>* result);
+  void ProcessArrangement(QORPolyExactBoolean3D::WindingRule& rule, zul::SharedPtr<QORPolyBody>* result);
   void KeepEnvelope(zul::SharedPtr<QORPolyBody>* result);
 
  private:

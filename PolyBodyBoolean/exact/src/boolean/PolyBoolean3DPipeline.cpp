@@ -18,20 +18,20 @@ namespace {
 using WindingRule = QORPolyExactBoolean3D::WindingRule;
 
 struct UnionRule final : WindingRule {
-  bool IsInside(int first, int second) const override { return first > 0 || second > 0; }
+  bool IsInside(int first, int second) override { return first > 0 || second > 0; }
 };
 struct IntersectionRule final : WindingRule {
-  bool IsInside(int first, int second) const override { return first > 0 && second > 0; }
+  bool IsInside(int first, int second) override { return first > 0 && second > 0; }
 };
 struct DifferenceRule final : WindingRule {
-  bool IsInside(int first, int second) const override { return first > 0 && second == 0; }
+  bool IsInside(int first, int second) override { return first > 0 && second == 0; }
 };
 struct SymmetricDifferenceRule final : WindingRule {
-  bool IsInside(int first, int second) const override { return (first > 0) != (second > 0); }
+  bool IsInside(int first, int second) override { return (first > 0) != (second > 0); }
 };
 
 /// Tells for each region whether the rule takes it. The unbounded one never belongs to a result.
-std::vector<bool> ChooseRegions(const Propagator& propagator, const WindingRule& rule) {
+std::vector<bool> ChooseRegions(const Propagator& propagator, WindingRule& rule) {
   const std::vector<WindingPair> windings = propagator.PropagateWinding();
   std::vector<bool> isInside(windings.size());
   for (std::size_t region = 1; region < windings.size(); ++region)
@@ -39,7 +39,7 @@ std::vector<bool> ChooseRegions(const Propagator& propagator, const WindingRule&
   return isInside;
 }
 
-Boundary Classify(const QORPolyMeshArrangement& arrangement, const WindingRule& rule, ThreadMode mode) {
+Boundary Classify(const QORPolyMeshArrangement& arrangement, WindingRule& rule, ThreadMode mode) {
   const Propagator propagator(arrangement, mode);
   return ApplyClassification(arrangement, propagator, ChooseRegions(propagator, rule), mode);
 }
@@ -57,22 +57,26 @@ Boundary PropagateOnBoundary(const QORPolyMeshArrangement& arrangement, ThreadMo
 }  // namespace
 
 void Pipeline::RunOperation(QORPolyBoolean::BooleanOperation operation, zul::SharedPtr<QORPolyBody>* result) {
+  UnionRule isInEither;
+  IntersectionRule isInBoth;
+  DifferenceRule isInFirstOnly;
+  SymmetricDifferenceRule isInOne;
   switch (operation) {
     case QORPolyBoolean::eBooleanNone:
       return KeepArrangement(result);
     case QORPolyBoolean::eBooleanUnion:
-      return ProcessArrangement(UnionRule(), result);
+      return ProcessArrangement(isInEither, result);
     case QORPolyBoolean::eBooleanIntersection:
-      return ProcessArrangement(IntersectionRule(), result);
+      return ProcessArrangement(isInBoth, result);
     case QORPolyBoolean::eBooleanSubtraction:
-      return ProcessArrangement(DifferenceRule(), result);
+      return ProcessArrangement(isInFirstOnly, result);
     case QORPolyBoolean::eBooleanSymmetricDifference:
-      return ProcessArrangement(SymmetricDifferenceRule(), result);
+      return ProcessArrangement(isInOne, result);
   }
   ThrowExceptionHR(E_FAIL);
 }
 
-void Pipeline::ProcessArrangement(const WindingRule& rule, zul::SharedPtr<QORPolyBody>* result) {
+void Pipeline::ProcessArrangement(WindingRule& rule, zul::SharedPtr<QORPolyBody>* result) {
   const QORPolyMeshArrangement arrangement(_operands.TakeTriangles(), _mode, _timing);
   const StageTimer timer("Boolean3D::ProcessArrangement", _timing);
   Boundary boundary = Classify(arrangement, rule, _mode);

@@ -67,7 +67,7 @@ HRESULT QORPolyExactBoolean3D::Run(Operation operation, QORIPolyMesh& mesh,
   });
 }
 
-HRESULT QORPolyExactBoolean3D::Run(const WindingRule& rule, QORIPolyMesh& mesh,
+HRESULT QORPolyExactBoolean3D::Run(WindingRule& rule, QORIPolyMesh& mesh,
                                    zul::SharedPtr<QORPolyBody>* result) {
   return RunOn(mesh, [&](Operands& operands, Pipeline& pipeline) {
     operands.CopyWorkingMesh();
