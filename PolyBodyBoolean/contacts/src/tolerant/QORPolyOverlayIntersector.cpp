@@ -166,7 +166,7 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
            (!_filter || _filter(first, second));
   }
 
-  /// Two triangles that cross by no more than the tolerance, if at all.
+  /// Two triangles that cross by more than rounding, but not by more than the tolerance.
   struct PassedOver {
     std::pair<Triangle, Triangle> triangles;
     bool isDone = false;
@@ -189,9 +189,12 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
     if (!_options.DoTolerant() || _operation.HandlesCoplanarPairs() ||
         !(IsTiedNear(pair, 0) || IsTiedNear(pair, 1)))
       return _operation.Process(pair);
+    constexpr double ShareOfRounding = 0.01;
     const double noise = _options.GetOverlayingTolerance();
-    if (Straddles(pair, 0, noise) && Straddles(pair, 1, noise)) return _operation.Process(pair);
-    _passedOver.push_back({{Triangle(_faces[0], first), Triangle(_faces[1], second)}});
+    const auto cross = [&](double depth) { return Straddles(pair, 0, depth) && Straddles(pair, 1, depth); };
+    if (cross(noise)) return _operation.Process(pair);
+    if (cross(ShareOfRounding * noise))
+      _passedOver.push_back({{Triangle(_faces[0], first), Triangle(_faces[1], second)}});
     return S_OK;
   }
 
