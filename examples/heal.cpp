@@ -92,12 +92,12 @@ constexpr double ClearlyMore = 1.1;
 
 /// Returns the solid if it is sound, and else another one of about the same volume that is.
 Solid MakeSound(const Mesh& mesh, const Solid& solid) {
-  constexpr double Rounding = 1e-13, Tolerance = 1e-7;  // as shares of the reach
-  const double reach = GetReach(mesh), leastVolume = GetVolume(solid.mesh) / ClearlyMore;
-  if (solid.body && !MeetsItself(*solid.body, Rounding * reach)) return solid;
+  constexpr double Rounding = 1e-13, Tolerance = 1e-7;  // as shares of the reach and of the size
+  const double rounding = Rounding * GetReach(mesh), leastVolume = GetVolume(solid.mesh) / ClearlyMore;
+  if (solid.body && !MeetsItself(*solid.body, rounding)) return solid;
   // Sheets that lie on each other but for rounding, as in slanted planes, have to be joined.
-  const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, Tolerance * reach);
-  if (GetVolume(joined.mesh) > leastVolume && !MeetsItself(*joined.body, Rounding * reach)) return joined;
+  const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, Tolerance * GetSize(mesh));
+  if (GetVolume(joined.mesh) > leastVolume && !MeetsItself(*joined.body, rounding)) return joined;
   if (!solid.body) return {};
   // The exact result is rounded in the end, and may cross itself only then.
   Solid again = Attempt(solid.mesh, Options::ContactBasic);

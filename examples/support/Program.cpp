@@ -10,6 +10,8 @@
 #include <stdexcept>
 #include <utility>
 
+#include "QORMathBox.h"
+
 Arguments::Arguments(std::vector<std::string> words, std::string usage)
     : _words(std::move(words)), _usage(std::move(usage)) {}
 
@@ -101,6 +103,12 @@ double GetArea(const Mesh& mesh) {
     area += std::hypot(normal.x, normal.y, normal.z);
   }
   return static_cast<double>(area / 2);
+}
+
+double GetSize(const Mesh& mesh) {
+  QORMathBox box;
+  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
+  return box.GetDiagonal().Norm();
 }
 
 void Stopwatch::Report(const Mesh& result) const {

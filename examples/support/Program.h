@@ -50,6 +50,8 @@ void WriteText(const std::string& fileName, const std::string& text);
 /// The volume that a closed mesh encloses; negative when its triangles look inwards.
 double GetVolume(const Mesh& mesh);
 double GetArea(const Mesh& mesh);
+/// The diagonal of the box around the mesh.
+double GetSize(const Mesh& mesh);
 
 /// Adds up the time that the library works, without reading and writing files.
 class Stopwatch {

@@ -163,10 +163,8 @@ Mesh SewGaps(const Mesh& mesh, double tolerance, double* needed) {
 }
 
 Mesh SewWiderGaps(const Mesh& mesh, double tolerance, double& needed) {
-  QORMathBox box;
-  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
   for (const double widestGap : {0.005, 0.02}) {  // as a share of the size
-    Mesh sewn = SewGaps(mesh, std::max(tolerance, widestGap * box.GetDiagonal().Norm()), &needed);
+    Mesh sewn = SewGaps(mesh, std::max(tolerance, widestGap * GetSize(mesh)), &needed);
     if (needed <= tolerance) continue;
     // The sewing quarters its tolerance from step to step.
     double half = 0;
