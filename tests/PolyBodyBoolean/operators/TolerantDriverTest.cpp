@@ -387,6 +387,19 @@ TEST(TolerantDriver, ASkinBetweenTwoNearCopiesIsNoticed) {
   EXPECT_TRUE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Subtraction));
 }
 
+/// Nothing is kept of two plates that lie in one place. No place in them is two tolerances from all surfaces.
+TEST(TolerantDriver, AThinWallThatIsMissingIsNoticed) {
+  const Soup plate = Box({0, 0, 0}, {1, 1, 3.6 * Tolerance});
+  const BodyPtr a = MakeSolid(plate), b = MakeSolid(Shifted(plate, {0, 0, 0.2 * Tolerance}));
+  QORPolyBodyOverlayOptions options = Tolerant();
+  options.SetDisableIterativeOverlay(true);
+  QORPolyBodyOverlayBuilder builder(options, nullptr);
+  ASSERT_GE(builder.Run(*a, nullptr, 0, *b, nullptr, 1, /*postProcess=*/false), 0);
+  PolyOverlay::ResetWindingNumbers(*builder.GetOverlay(), -1);
+  EXPECT_TRUE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Intersection));
+  EXPECT_FALSE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Subtraction));
+}
+
 TEST(TolerantDriver, APointedBodyAndItsNearCopyAreNotTakenForASkin) {
   constexpr double Wide = 10 * Tolerance;
   const Soup finer{{{-0.48, 0.5, 0.27},
