@@ -664,6 +664,46 @@ TEST(TolerantDriver, ABodyAndItsNearCopyAreRefusedRatherThanCombinedWrongly) {
   }
 }
 
+/// The walls are three to five tolerances thick, so that no place in them is far from all surfaces.
+TEST(TolerantDriver, NearCopiesOfThinWallsAreRefusedRatherThanCombinedWrongly) {
+  constexpr double Wide = 10 * Tolerance;
+  const struct {
+    double thickness, width, height;
+    QORMathVector shift, turn;
+    Operation operation;
+  } cases[] = {
+      {4.5, 0.7, 0.7, {0.6, 2.5, -1.5}, {-0.012, 0.001, 0.014}, Union},
+      {4.2, 0.3, 0.3, {0.3, -2.3, -2.3}, {0.03, 0.005, -0.01}, Union},
+      {3, 0.7, 0.8, {-0.7, 2.9, 2.7}, {-0.021, -0.002, 0.002}, Union},
+      {3, 0.7, 0.8, {-0.7, 2.9, 2.7}, {-0.021, -0.002, 0.002}, Intersection},
+  };
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(Wide);
+  for (const auto& [thickness, width, height, shift, turn, operation] : cases) {
+    SCOPED_TRACE(testing::Message() << "thickness " << thickness << ", operation " << operation);
+    const double wall = thickness * Wide;
+    const Soup angle = Prism({{0, 0}, {width, 0}, {width, wall}, {wall, wall}, {wall, height}, {0, height}},
+                             0, 0.5),
+               copy = Shifted(Moved(angle, QORMathTransformation(turn.Norm(), QORMathLine({0, 0, 0}, turn))),
+                              shift * Wide);
+    BodyPtr result;
+    if (FAILED(BooleanRun(Road::Operator, *MakeSolid(angle), *MakeSolid(copy), options)
+                   .GetResult(operation, result)))
+      continue;
+    const Soup soup = Welded(ToSoup(*result));
+    int nbPlaces = 0, nbWrong = 0;
+    for (double x = 2 * wall; x < width - wall; x += wall)
+      for (double z = wall; z < 0.5 - wall; z += wall) {
+        const QORMathPoint place(x, wall / 2, z);
+        const double depth = WindingNumber(copy, place);
+        const bool isInside = operation == Union || depth > 0.5;
+        ++nbPlaces;
+        nbWrong += std::fabs((soup.triangles.empty() ? 0 : WindingNumber(soup, place)) - isInside) > 0.5;
+      }
+    EXPECT_LE(nbWrong, nbPlaces / 10);
+  }
+}
+
 /// An edge of the first tetrahedron lies in a side of the second one, beside an edge of that which is hardly
 /// longer than the tolerance. The lines of the two edges differ by rounding only, and cross anywhere.
 TEST(TolerantDriver, ACornerIsNotDrawnToAShortEdgeThatPointsAtIt) {
