@@ -208,15 +208,16 @@ class SideCheck {
   /// solid, although no surface is near. This tells also where the operands are near copies of each other, so
   /// that the triangles of each are too close to the other one to be on a side of it.
   bool HasWrongSpaceBeside(const Sample& sample) const {
-    // Walls hardly three tolerances thick have such places, too.
-    const double clearance = 1.6 * _tolerance, clearanceOfResult = 0.5 * _tolerance;
-    return std::ranges::any_of(std::array{-2.5, -1.7, 1.7, 2.5}, [&](double height) {
-      const QORMathPoint place = sample.GetMiddle() + sample.GetNormal() * (height * _tolerance);
+    // Walls from three tolerances on have such places. Nearer to the surfaces, right results may be wrong by
+    // what faces still cross each other.
+    const double clearance = 1.35 * _tolerance, distance = 1.5 * _tolerance;
+    return std::ranges::any_of(std::array{-distance, distance}, [&](double height) {
+      const QORMathPoint place = sample.GetMiddle() + sample.GetNormal() * height;
       const std::optional<int> first = _operands[0].GetDepth(place, clearance);
       if (!first || std::abs(*first) > 1) return false;  // An operand may overlap itself.
       const std::optional<int> second = _operands[1].GetDepth(place, clearance);
       if (!second || std::abs(*second) > 1) return false;
-      const std::optional<int> depth = _result.GetDepth(place, clearanceOfResult);
+      const std::optional<int> depth = _result.GetDepth(place, clearance);
       return depth && std::abs(*depth) != Combine(_booleanType, *first != 0, *second != 0);
     });
   }
