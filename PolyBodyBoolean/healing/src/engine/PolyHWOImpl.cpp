@@ -106,7 +106,18 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
   if (_hasCracks && (code == E_FAIL || code == S_FALSE)) {
     const double looseArea = _looseArea;
     _closesCracks = true;
-    const HRESULT closed = attempt();
+    HRESULT closed = attempt();
+    // Patches that were torn off and overlap may cross so flatly that the rounding of each cut makes new
+    // contacts. The exact cut comes to an end there.
+    if (closed == E_FAIL && code == E_FAIL) {
+      _options->SetContactMode(Options::ContactExactConformity);
+      closed = attempt();
+      _options->SetContactMode(Options::ContactBorderHoleFilling);
+      if (closed == S_FALSE && _looseArea > 0) {
+        closed = E_FAIL;
+        _state = State::Failed;
+      }
+    }
     _closesCracks = false;
     const bool isWorse = FAILED(closed) || (closed == S_FALSE && _looseArea > looseArea);
     code = isWorse && closed != E_ABORT && SUCCEEDED(code) ? attempt() : closed;

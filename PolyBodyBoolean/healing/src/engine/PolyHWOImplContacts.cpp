@@ -190,7 +190,8 @@ HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
 
 /// An overlay can be cut on exact points only once, so here the holes are filled first.
 HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
-  HRESULT code = FixDegeneratedTriangles(*_overlay);
+  HRESULT code = _closesCracks ? CloseCracks(*_overlay, _options->GetOverlayingTolerance()) : S_OK;
+  if (SUCCEEDED(code)) code = FixDegeneratedTriangles(*_overlay);
   if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
   if (SUCCEEDED(code) && FillsHoles())
     code = FillHoles(zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
