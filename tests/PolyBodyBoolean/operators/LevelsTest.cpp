@@ -285,6 +285,26 @@ TEST(TolerantPasses, ABodyWithSidesShorterThanTheToleranceAndItsNearCopyLeaveNot
   }
 }
 
+/// Long triangles run along the rounded corner, and after the merging of its short sides both bodies have
+/// other diagonals there.
+TEST(TolerantPasses, ABodyWithAFinelyRoundedCornerLeavesNoFilmsInItsNearCopy) {
+  int nbLeft = 0;
+  for (int i = 0; i < Cases(30); ++i) {
+    Random random(i);
+    const double side = Uniform(random, 0.5, 1) * Tolerance, radius = Uniform(random, 5, 25) * Tolerance;
+    const int nb = static_cast<int>(std::numbers::pi / 2 * radius / side);
+    std::vector<QORMathPoint2D> outline = {{0, 1}, {0, 0}, {1, 0}};
+    for (int k = 0; k <= nb; ++k) {
+      const double angle = std::numbers::pi / 2 * k / nb;
+      outline.emplace_back(1 - radius + radius * std::cos(angle), 1 - radius + radius * std::sin(angle));
+    }
+    const Soup body = Prism(outline, 0, 0.5);
+    const BodyPtr first = MakeSolid(body), second = MakeSolid(Nudged(body, random));
+    nbLeft += BooleanRun(Road::Operator, *first, *second, Tolerant())(Subtraction)->GetNbFaces() > 0;
+  }
+  EXPECT_LE(nbLeft, 1);
+}
+
 /// The coarse one has 0.5 less volume, and each of the two changes by more than a body may that is not a near
 /// copy of the other.
 TEST(TolerantPasses, ACylinderThatIsMeshedMoreFinelyIsTheSameBody) {

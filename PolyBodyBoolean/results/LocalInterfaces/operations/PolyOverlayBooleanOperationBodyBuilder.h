@@ -21,11 +21,16 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   bool IsUniformFace(const QORPolyOverlayFace* face) const override;
   int ClassifyByWindingNumbers(int orientation, const int first[2], const int second[2], bool dividing,
                                int& position) const override;
+  /// With a tolerance, finds the films between faces that should have become one. They do not show in the
+  /// result.
+  HRESULT Prepare(const QORPolyBodyOverlay& overlay) override;
+  HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override;
 
  private:
   bool IsInside(const int windingNumbers[2]) const;
 
   int _type;
+  std::vector<int> _films;  ///< the numbers of these regions, in ascending order
 };
 
 }  // namespace PolyOverlay

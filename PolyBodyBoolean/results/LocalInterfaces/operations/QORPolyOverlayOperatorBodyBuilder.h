@@ -53,6 +53,8 @@ class QORPolyOverlayOperatorBodyBuilder {
   /// and solids. By default these are all operands and the highest dimension among them.
   virtual HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands,
                                      bool dimensions[4]);
+  /// Is called once, after `GetResultDimension` and before the first triangle is classified for the result.
+  virtual HRESULT Prepare(const QORPolyBodyOverlay& /*overlay*/) { return S_OK; }
   /// Returns true if the face-wide values stand for all triangles; by default, if the face was untouched
   /// when the run began. Building edges may touch it later.
   virtual bool IsUniformFace(const QORPolyOverlayFace* face) const;

@@ -1,8 +1,15 @@
 // The line of builders that ends in the rule of the boolean.
+#include <algorithm>
+#include <tuple>
+
 #include "PolyOverlayBooleanOperationBodyBuilder.h"
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayFilms.h"
+#include "PolyOverlayIterators.h"
 #include "PolyOverlayTriangleState.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBoolean.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -77,6 +84,52 @@ int BooleanOperationBodyBuilder::ClassifyByWindingNumbers(int orientation, const
   for (const int operand : {0, 1})
     if (second[operand] != first[operand]) return second[operand] > first[operand] ? 1 : -1;
   return orientation;
+}
+
+HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) {
+  _films.clear();
+  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+  if (!options.DoTolerant() || GetOperandDimension(0) != Volume) return S_OK;
+
+  // Walls that are thicker have to stay, and films are hardly ever as thick.
+  constexpr double MostOfTolerance = 0.25;
+  FilmFinder finder(MostOfTolerance * options.GetOverlayingTolerance());
+  const auto forEachTriangle = [&](auto take) {
+    for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        int side = 0, position = Exterior;
+        const HRESULT code = BooleanBodyBuilder::ClassifyTriangle(face, triangle, side, position);
+        if (FAILED(code)) return code;
+        if (code == S_FALSE) continue;
+        FilmFinder::Sides sides;
+        std::tie(sides.back, sides.front) = GetSideVolumes(face, triangle);
+        sides.isBoundary = position == Boundary;
+        for (const int operand : {0, 1}) sides.isOf[operand] = GetWindings(face, triangle, operand).jump != 0;
+        QORMathPoint corners[3];
+        face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+        take(sides, corners);
+      }
+    return S_OK;
+  };
+  HRESULT code =
+      forEachTriangle([&](const auto& sides, const auto& corners) { finder.Measure(sides, corners); });
+  if (FAILED(code) || !finder.HasCandidates()) return code;
+  code = forEachTriangle([&](const auto& sides, const auto& corners) { finder.Collect(sides, corners); });
+  _films = finder.GetFilms();
+  return code;
+}
+
+HRESULT BooleanOperationBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side,
+                                                      int& position) const {
+  const HRESULT code = BooleanBodyBuilder::ClassifyTriangle(face, triangle, side, position);
+  if (code != S_OK || _films.empty() || position != Boundary) return code;
+  const auto [back, front] = GetSideVolumes(face, triangle);
+  const bool isAtBack = std::ranges::binary_search(_films, back);
+  if (!isAtBack && !std::ranges::binary_search(_films, front)) return S_OK;
+  // The film goes over to the side of what lies around it. The result is at the back where `side` is below 0.
+  position = isAtBack == (side < 0) ? Exterior : Interior;
+  side = 0;
+  return S_OK;
 }
 
 bool BooleanOperationBodyBuilder::IsUniformFace(const QORPolyOverlayFace* face) const {

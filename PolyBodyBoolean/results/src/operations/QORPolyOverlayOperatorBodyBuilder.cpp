@@ -33,6 +33,7 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::Run(QORPolyBodyOverlay& overlay,
   QORSetOfInt operands;
   bool dimensions[4] = {};
   HRESULT code = GetResultDimension(overlay, operands, dimensions);
+  if (SUCCEEDED(code)) code = Prepare(overlay);
   if (FAILED(code)) return code;
 
   QORPolyOverlayBodyBuilder builder(overlay, transformation, observer, _removeSmallCells, _debug);
