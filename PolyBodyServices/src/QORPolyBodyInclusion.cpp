@@ -30,8 +30,8 @@ class QORPolyBodyRayFaceIterator final : public FaceIterator {
     ++_face;
     return *this;
   }
-  bool End() const override { return !_body || _face > _body->GetNbFaces(); }
-  const QORIPolyMesh* GetCandidate() const override { return _body->GetFace(_face)->GetMesh(); }
+  bool End() override { return !_body || _face > _body->GetNbFaces(); }
+  const QORIPolyMesh* GetCandidate() override { return _body->GetFace(_face)->GetMesh(); }
 
  private:
   const QORPolyBody* _body = nullptr;
@@ -200,7 +200,7 @@ HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, c
   if (const HRESULT result = query.MoveBack(position); FAILED(result)) return result;
   const QORMathPoint inTree = query.point, &inBody = query.point;
   if (const HRESULT result = query.MoveBack(own); FAILED(result)) return result;
-  const QORPolyBodyRayFaceIterator directions;
+  QORPolyBodyRayFaceIterator directions;
   const double tolerance = std::max(_tolerance, query.noise),
                reach = own ? tolerance * GetStretch(*own) : tolerance;
   return Vote(

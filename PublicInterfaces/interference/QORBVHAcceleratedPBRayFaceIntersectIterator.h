@@ -20,13 +20,13 @@ class QOR_EXPORT QORBVHAcceleratedPBRayFaceIntersectIterator
     ++_index;
     return *this;
   }
-  bool End() const override { return _index >= _candidates.size(); }
-  const QORIPolyMesh* GetCandidate() const override { return _candidates[_index]; }
+  bool End() override { return _index >= _candidates.size(); }
+  const QORIPolyMesh* GetCandidate() override { return _candidates[_index]; }
 
   /// The first ray points away from the centre of the body's box, which tends to be the short way out. E_FAIL
   /// for that one without a decorated body.
   HRESULT GetRayDirection(const QORMathPoint& point, const QORPolyBody* body, int index,
-                          QORMathDirection& direction) const override;
+                          QORMathDirection& direction) override;
 
  private:
   const QORPolyInterfDecoratedPolyBody* _body = nullptr;

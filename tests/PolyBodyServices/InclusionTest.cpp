@@ -62,9 +62,9 @@ class FastFace final : public QORIPolyBodyRayFaceIntersectionIterator {
       : _mesh(zul::SharedPtr<QORIPolyFastMesh>::Attach(QORIPolyFastMesh::New(mesh))) {}
   void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody*) override { _end = false; }
   FastFace& operator++() override { return _end = true, *this; }
-  bool End() const override { return _end; }
-  const QORIPolyMesh* GetCandidate() const override { return nullptr; }
-  const QORIPolyFastMesh* GetOptimizedCandidate() const override { return _mesh.get(); }
+  bool End() override { return _end; }
+  const QORIPolyMesh* GetCandidate() override { return nullptr; }
+  const QORIPolyFastMesh* GetOptimizedCandidate() override { return _mesh.get(); }
 
  private:
   zul::SharedPtr<QORIPolyFastMesh> _mesh;
@@ -148,10 +148,10 @@ class OneMesh final : public QORIPolyBodyRayFaceIntersectionIterator {
     _end = true;
     return *this;
   }
-  bool End() const override { return _end; }
-  const QORIPolyMesh* GetCandidate() const override { return &_mesh; }
+  bool End() override { return _end; }
+  const QORIPolyMesh* GetCandidate() override { return &_mesh; }
   HRESULT GetRayDirection(const QORMathPoint& point, const QORPolyBody* body, int index,
-                          QORMathDirection& direction) const override {
+                          QORMathDirection& direction) override {
     nbDirections = index + 1;
     if (index > 0)
       return QORIPolyBodyRayFaceIntersectionIterator::GetRayDirection(point, body, index, direction);
@@ -181,8 +181,8 @@ TEST(Inclusion, RaysThroughEdgesDoNotVote) {
 struct NoFaces : QORIPolyBodyRayFaceIntersectionIterator {
   void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody*) override {}
   QORIPolyBodyRayFaceIntersectionIterator& operator++() override { return *this; }
-  bool End() const override { return true; }
-  const QORIPolyMesh* GetCandidate() const override { return nullptr; }
+  bool End() override { return true; }
+  const QORIPolyMesh* GetCandidate() override { return nullptr; }
 };
 
 TEST(RayDirections, AreFixedObliqueAndDifferent) {

@@ -36,7 +36,7 @@ void QORBVHAcceleratedPBRayFaceIntersectIterator::Begin(const QORMathPoint& orig
 
 HRESULT QORBVHAcceleratedPBRayFaceIntersectIterator::GetRayDirection(const QORMathPoint& point,
                                                                      const QORPolyBody* body, int index,
-                                                                     QORMathDirection& direction) const {
+                                                                     QORMathDirection& direction) {
   if (index < 1) {
     QORMathTransformation toBody;
     if (!_body || FAILED(GetOwnPosition(_body->GetCorrespondingNode()).ComputeInverse(toBody))) return E_FAIL;
