@@ -17,6 +17,7 @@
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 
 using namespace PolyOverlay;
 namespace Debug = Poly::Overlay::Debug;
@@ -166,7 +167,7 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
            (!_filter || _filter(first, second));
   }
 
-  /// Two triangles that cross by more than rounding, but not by more than the tolerance.
+  /// Two triangles that cross by no more than the tolerance, if at all.
   struct PassedOver {
     std::pair<Triangle, Triangle> triangles;
     bool isDone = false;
@@ -193,7 +194,11 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
     const double noise = _options.GetOverlayingTolerance();
     const auto cross = [&](double depth) { return Straddles(pair, 0, depth) && Straddles(pair, 1, depth); };
     if (cross(noise)) return _operation.Process(pair);
-    if (cross(ShareOfRounding * noise))
+    const bool areSolids = std::ranges::all_of(pair.faces, [](const QORPolyOverlayFace* face) {
+      return face->operand->dimensions == QORPolyOverlayOperand::Solids;
+    });
+    // Where a surface only touches the other operand, rounding must not lead a curve on.
+    if (areSolids || cross(ShareOfRounding * noise))
       _passedOver.push_back({{Triangle(_faces[0], first), Triangle(_faces[1], second)}});
     return S_OK;
   }
