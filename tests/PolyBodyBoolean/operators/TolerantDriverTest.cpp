@@ -664,6 +664,23 @@ TEST(TolerantDriver, ABodyAndItsNearCopyAreRefusedRatherThanCombinedWrongly) {
   }
 }
 
+/// The far corner of the small box is just beyond the tolerance from that of the large one, while the edges
+/// that lead there are within it.
+TEST(TolerantDriver, ACornerMayLieJustBeyondTheToleranceWhereItsEdgesDoNot) {
+  const Soup large = Box({0, 0, 0}, {3, 3, 3}),
+             small = Shifted(Box({2, 2, 2}, {3, 3, 3}), QORMathVector(0.195, 0.75, 0.79) * Tolerance);
+  const double volumes[] = {27, 1, 26};
+  for (int i = 0; i < 3; ++i) {
+    const BodyPtr result =
+        BooleanRun(Road::Operator, *MakeSolid(large), *MakeSolid(small), Tolerant())(AllOperations[i]);
+    EXPECT_TRUE(IsSound(*result));
+    unsigned char meetsItself = 0;
+    EXPECT_EQ(QORPolyBodySelfIntersector(*result).Check(meetsItself), S_OK);
+    EXPECT_FALSE(meetsItself) << "operation " << i;
+    EXPECT_NEAR(Volume(Welded(ToSoup(*result))), volumes[i], 10 * Tolerance);
+  }
+}
+
 /// The walls are three to five tolerances thick, so that no place in them is far from all surfaces.
 TEST(TolerantDriver, NearCopiesOfThinWallsAreRefusedRatherThanCombinedWrongly) {
   constexpr double Wide = 10 * Tolerance;

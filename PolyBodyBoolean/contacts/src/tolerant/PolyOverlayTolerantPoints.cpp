@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayElementQueries.h"
@@ -184,7 +185,14 @@ HRESULT MakeTriangleBarPoints(const MergeSettings& settings, QORPolyOverlayFace*
     InsertPointByParameter(side, found);
   };
   const auto keepIfBetweenEnds = [&] {
-    const QORPolyCopoint& onEdge = candidate().side[side];
+    QORPolyCopoint& onEdge = candidate().side[side];
+    // Where the bar leaves the triangle near its end, the point has settled there, although the end may lie
+    // just beyond the tolerance.
+    for (const auto& [vertex, length] : {std::pair(a, low), std::pair(b, high)})
+      if (onEdge.support == edge->GetTip(vertex)) {
+        onEdge.weight[2] = length;
+        return InsertPointByParameter(side, found);
+      }
     if (onEdge.support->IsBar() && low < GetCurveParameter(onEdge) && GetCurveParameter(onEdge) < high)
       InsertPointByParameter(side, found);
   };
