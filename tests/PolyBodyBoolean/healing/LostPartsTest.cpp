@@ -3,13 +3,16 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "Bodies.h"
 #include "Holes.h"
 #include "Measures.h"
+#include "QORMathTransformation.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORSoftwareConfiguration.h"
+#include "RandomCases.h"
 #include "Soup.h"
 
 namespace test {
@@ -68,6 +71,30 @@ TEST(LostParts, ABridgeDoesNotReachIntoTheSolid) {
                            MakeOptions(Options::ContactBorderHoleFilling, Tolerance), S_OK);
   EXPECT_TRUE(IsManifold(result));
   EXPECT_NEAR(Area(result), Area(solid), 10 * Tolerance);
+}
+
+/// Patches of two sides were torn off. One, of area 3, was lifted. The other has moved within its
+/// side, so that sheets overlap in one plane but for rounding.
+TEST(LostParts, PatchesThatOverlapInOnePlaneAreClosed) {
+  constexpr double Tolerance = 0.02, Lift = 0.0072;
+  const Soup cube = GridCube(2);
+  const std::pair<QORMathPoint, QORMathVector> tears[] = {{{1, 2, 1}, {0, Lift, 0}},
+                                                          {{0, 1, 1}, {0, -0.0051, 0.0051}}};
+  Soup parts[] = {{cube.points, {}}, {cube.points, {}}, {cube.points, {}}};
+  for (const auto& corners : cube.triangles) {
+    const auto isTorn = [&](const auto& tear) {
+      return std::ranges::any_of(corners, [&](int corner) { return cube.points[corner] == tear.first; });
+    };
+    parts[std::ranges::find_if(tears, isTorn) - tears].triangles.push_back(corners);
+  }
+  for (const int tear : {0, 1})
+    for (QORMathPoint& point : parts[tear].points) point = point + tears[tear].second;
+  const Soup torn = Together({Welded(parts[0]), Welded(parts[1]), Welded(parts[2])});
+  Options options = MakeOptions(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetFillTheHoles(false);
+  Random random(1);
+  for (int pose = 0; pose < 6; ++pose)
+    EXPECT_NEAR(Volume(Heal(Moved(torn, RandomMotion(random)), options, S_OK)), 8 + 3 * Lift, 1e-9);
 }
 
 /// The lids that close the corner leave a part of its sides outside.
