@@ -62,6 +62,10 @@ class QOR_EXPORT QORPolyBoxBoxIterator {
     void FillCells(const QORMathBox& around);
   };
 
+  /// The cell of one side whose boxes are being paired.
+  const Cell& GetCell(int side) const {
+    return _usesCells ? _sides[side].fine[_fine[side]] : _sides[side].kept;
+  }
   /// Goes on to the next two cells that are close.
   void FindCells();
   /// Goes on to the next pair that is close, from the current one on.
@@ -69,8 +73,8 @@ class QOR_EXPORT QORPolyBoxBoxIterator {
 
   Side _sides[2];
   double _tolerance = 0;
-  int _cells = 0;                ///< counts the pairs of cells: coarse ones of the two sides, then fine ones
-  const Cell* _current[2] = {};  ///< the two cells whose boxes are being paired
+  int _cells = 0;     ///< counts the pairs of cells: coarse ones of the two sides, then fine ones
+  int _fine[2] = {};  ///< the two fine cells whose boxes are being paired
   std::size_t _first = 0, _second = 0;  ///< positions in them
   bool _usesCells = false, _done = true;
 };

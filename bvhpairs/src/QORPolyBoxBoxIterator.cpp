@@ -81,9 +81,6 @@ void QORPolyBoxBoxIterator::Init(const QORMathBox& aroundFirst, const QORMathBox
     b.FillCells(aroundSecond);
     _cells = -1;
     FindCells();
-  } else {
-    _current[0] = &a.kept;
-    _current[1] = &b.kept;
   }
   Search();
 }
@@ -100,9 +97,9 @@ void QORPolyBoxBoxIterator::FindCells() {
       _cells += NbPairsOfOctants - 1;
       continue;
     }
-    _current[0] = &a.fine[coarseOfFirst * NbOctants + finePair / NbOctants];
-    _current[1] = &b.fine[coarseOfSecond * NbOctants + finePair % NbOctants];
-    if (!_current[0]->around.IsIntersecting(_current[1]->around, _tolerance)) continue;
+    _fine[0] = coarseOfFirst * NbOctants + finePair / NbOctants;
+    _fine[1] = coarseOfSecond * NbOctants + finePair % NbOctants;
+    if (!GetCell(0).around.IsIntersecting(GetCell(1).around, _tolerance)) continue;
     _first = _second = 0;
     _done = false;
     return;
@@ -111,10 +108,11 @@ void QORPolyBoxBoxIterator::FindCells() {
 
 void QORPolyBoxBoxIterator::Search() {
   for (; !_done; FindCells()) {
-    const std::vector<int>&firsts = _current[0]->places, &seconds = _current[1]->places;
+    const Cell &firstCell = GetCell(0), &secondCell = GetCell(1);
+    const std::vector<int>&firsts = firstCell.places, &seconds = secondCell.places;
     for (; _first < firsts.size(); ++_first, _second = 0) {
       const QORMathBox& box = _sides[0].boxes[firsts[_first]];
-      if (_second == 0 && !box.IsIntersecting(_current[1]->around, _tolerance)) continue;
+      if (_second == 0 && !box.IsIntersecting(secondCell.around, _tolerance)) continue;
       for (; _second < seconds.size(); ++_second)
         if (box.IsIntersecting(_sides[1].boxes[seconds[_second]], _tolerance)) return;
     }
@@ -123,7 +121,7 @@ void QORPolyBoxBoxIterator::Search() {
 
 int QORPolyBoxBoxIterator::GetCurrentPair(int& first, int& second) const {
   if (_done) return -1;
-  first = _current[0]->places[_first];
-  second = _current[1]->places[_second];
+  first = GetCell(0).places[_first];
+  second = GetCell(1).places[_second];
   return 0;
 }

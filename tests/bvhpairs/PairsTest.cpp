@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <memory>
 #include <set>
 #include <thread>
 
@@ -110,6 +111,25 @@ TEST(BoxPairs, ComeCellByCellWhenThereAreMany) {
   }
   EXPECT_EQ(order.size(), FindPairs(boxes[0], boxes[1], 0.1).size());
   EXPECT_TRUE(std::ranges::is_sorted(order));
+}
+
+TEST(BoxPairs, ACopyGoesOnWhereTheWalkWas) {
+  test::Random random(7);
+  for (const int count : {20, 400}) {
+    const std::vector<QORMathBox> a = DrawBoxes(random, count, 9), b = DrawBoxes(random, count, 9);
+    auto pair = std::make_unique<QORPolyBoxBoxIterator>(a, b);
+    Pairs found;
+    const auto take = [&found](QORPolyBoxBoxIterator& walk) {
+      int i, j;
+      if (walk.GetCurrentPair(i, j) == 0) found.emplace(i, j);
+      walk.Next();
+    };
+    for (int i = 0; i < 5; ++i) take(*pair);
+    QORPolyBoxBoxIterator rest = *pair;
+    pair.reset();
+    while (!rest.IsDone()) take(rest);
+    EXPECT_EQ(found, FindPairs(a, b, 0));
+  }
 }
 
 zul::SharedPtr<QORBVHTree> MakeTree(const std::vector<QORMathBox>& boxes) {
