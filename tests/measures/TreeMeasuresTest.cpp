@@ -623,7 +623,6 @@ TEST(TreeMeasures, CanBeDerivedFrom) {
   }
 }
 
-/// Tells what it hears.
 TEST(TreeMeasures, GiveTheElementsOfALeaf) {
   Random random(5);
   const QORMathTransformation built = RandomPlacement(random, 3), there = RandomPlacement(random, 3),
@@ -660,6 +659,7 @@ TEST(TreeMeasures, GiveTheElementsOfALeaf) {
   EXPECT_EQ(CornerDistance(false).GetContent(nullptr, nullptr, nullptr, nullptr), nullptr);
 }
 
+/// Tells what it hears.
 struct Listener final : QORPolyBVHMeasureBetweenObserver, QORPolyBVHMinimalDistanceObserver {
   std::string& heard;
 

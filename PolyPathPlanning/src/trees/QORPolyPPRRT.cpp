@@ -305,6 +305,7 @@ HRESULT QORPolyPPRRT::Search(const QORDynamicKDTreeNode* from, const QORPolyPPPo
   if (nodes[0]) distance = distances[0];
   return result;
 }
+
 QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {
   std::unique_lock lock(_lock);
   return _picker ? _picker->Pick() : nullptr;

@@ -56,7 +56,6 @@ class ArrangementMesh final : public QORPolyMeshBase {
 
   // ---- reading ----
 
-  int GetNbBaseTriangles() const { return _nbBaseTriangles; }
   bool IsBase(int triangle) const { return triangle <= _nbBaseTriangles; }
   /// Returns the triangle from which a piece was cut, and a triangle of the base itself.
   int GetBaseTriangle(int triangle) const { return _triangles[triangle].baseTriangle; }
