@@ -278,8 +278,8 @@ HRESULT Impl::OrientAndPartition(QORProgressCallback* progress) {
 
   if (IsOpenMode()) {
     if (_options->IsOriented() || !_options->DoBuildExternalHullVolumes()) return ReportDone(progress);
-    code = ExtractExternalHulls(overlay, {_options->GetVolumesRatio(), IsBasic()}, _healState, progress,
-                                _debug.get());
+    code = ExtractExternalHulls(overlay, {_options->GetVolumesRatio(), IsBasic(), GetLeastDetail(overlay)},
+                                _healState, progress, _debug.get());
     _hasLostSolid = code == S_FALSE;
     return code;
   }

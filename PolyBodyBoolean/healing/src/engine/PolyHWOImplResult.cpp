@@ -141,7 +141,8 @@ HRESULT Impl::ReconcileKeptOrientation() {
 HRESULT Impl::NonManifoldRepairs(QORProgressCallback* progress) {
   if (!_options->HasInflateRemainingNMBars()) return ReportDone(progress);
   const HRESULT code = HealValidNonManifoldBarWithInflation(
-      *_overlay, {_options->GetVolumesRatio(), IsBasic()}, _options->GetOverlayingTolerance(), progress);
+      *_overlay, {_options->GetVolumesRatio(), IsBasic(), GetLeastDetail(*_overlay)},
+      _options->GetOverlayingTolerance(), progress);
   return FAILED(code) ? code : ReconcileKeptOrientation();
 }
 

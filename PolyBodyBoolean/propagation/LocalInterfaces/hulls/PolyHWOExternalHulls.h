@@ -17,6 +17,7 @@ namespace Poly::HWO {
 struct HullOptions {
   double volumesRatio = 1;         ///< with 0, hulls that touch each other all stay
   bool isBasicContactMode = true;  ///< with this and a ratio other than 0, open sheets take part
+  double leastDetail = 0;          ///< nobody misses a hull whose box is no longer from corner to corner
 };
 
 /// Patches that hang together by bars at which they end.

@@ -20,11 +20,9 @@
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
-#include "QORTolerance.h"
 
 namespace Poly::HWO {
 
@@ -229,14 +227,10 @@ int SelectGroupsInContact(const DisjointSets& touching, TrianglePatchLayerLocal&
   return static_cast<int>(largest.size());
 }
 
-/// Returns S_FALSE if one of the removed patches was closed and larger than the resolution, or than a
-/// hundredth of a small whole.
-HRESULT CheckRemovedPatches(QORPolyBodyOverlay& overlay, const std::vector<int>& removed,
+/// Returns S_FALSE if one of the removed patches was closed and larger than the detail.
+HRESULT CheckRemovedPatches(QORPolyBodyOverlay& overlay, const std::vector<int>& removed, double leastDetail,
                             TrianglePatchLayerLocal& layer) {
-  const QORTolerance* const given = overlay.GetOptions().GetGMTolerance();
-  const double limit = std::min((given ? *given : QORGetDefaultTolerance()).GetResolution(),
-                                overlay.GetBox().GetDiagonal().Norm() / 100);
-  const auto isLarge = [&](int patch) { return layer.patches[patch].box.GetDiagonal().Norm() > limit; };
+  const auto isLarge = [&](int patch) { return layer.patches[patch].box.GetDiagonal().Norm() > leastDetail; };
   if (std::none_of(removed.begin(), removed.end(), isLarge)) return S_OK;
   KeySet<int> open;
   for (const int patch : removed) layer.patches[patch].active = true;
@@ -309,7 +303,7 @@ HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions
   if (SUCCEEDED(code) && options.volumesRatio != 0) {
     std::vector<int> removed;
     const int nbConflicts = SelectGroupsInContact(DetectGroupInContact(overlay, layer), layer, removed);
-    code = CheckRemovedPatches(overlay, removed, layer);
+    code = CheckRemovedPatches(overlay, removed, options.leastDetail, layer);
     ClearInvalidGroupTriangleMultiplicity(overlay, layer, clearCallback);
     if (nbConflicts >= 2) healState &= LastingHealStateBits;
   }
