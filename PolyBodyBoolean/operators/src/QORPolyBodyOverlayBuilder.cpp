@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "PolyOverlayCellQueries.h"
-#include "PolyOverlayCracks.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -16,6 +15,7 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayKeySet.h"
+#include "PolyOverlayNarrowCracks.h"
 #include "PolyOverlaySolidWalls.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"

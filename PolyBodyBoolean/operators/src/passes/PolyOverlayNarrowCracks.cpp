@@ -1,4 +1,4 @@
-#include "PolyOverlayCracks.h"
+#include "PolyOverlayNarrowCracks.h"
 
 #include <algorithm>
 #include <utility>
