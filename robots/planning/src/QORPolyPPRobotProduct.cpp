@@ -55,7 +55,7 @@ std::vector<QORPolyPPPositionPtr> Space3D::IUserInterpolationOperator::Interpola
                                                                                    const Position& b,
                                                                                    unsigned count) {
   std::vector<QORPolyPPPositionPtr> positions;
-  if (count == ~0u) return positions;
+  if (count == Uncountable) return positions;
   for (unsigned k = 1; k <= count; ++k) positions.push_back(Interpolate(a, b, k / (count + 1.0)));
   return positions;
 }
