@@ -59,8 +59,8 @@ class LazyTriangulator {
   /// of the plane has it.
   int FindPieceOn(const VerticalLine& line, int triangle) const;
 
-  /// Returns all contacts between triangles that are marked, in an order that hangs on the marks alone. Here
-  /// triangles count from 0.
+  /// Returns all contacts between triangles that are marked, in an order that depends on the marks alone.
+  /// Here triangles count from 0.
   std::vector<Contact> CollectContacts(const std::vector<char>& isMarked, ThreadMode mode);
 
  private:

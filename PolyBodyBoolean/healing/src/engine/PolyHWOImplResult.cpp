@@ -42,7 +42,7 @@ double GetDihedralAngle(const OrientedTriangle& a, const OrientedTriangle& b) {
   return std::atan2((first ^ second).Norm(), first * second);
 }
 
-/// Returns true if the triangle is nowhere wider than that, and long beside its width.
+/// Returns true if the triangle is nowhere wider than `width`, and at least ten times as long as it is wide.
 bool IsSliver(const QORPolyBodyOverlay& overlay, const Tip corners[3], double width) {
   constexpr double WidthOfLength = 0.1;
   QORMathPoint points[3];

@@ -208,8 +208,8 @@ class SideCheck {
   /// solid, although no surface is near. This tells also where the operands are near copies of each other, so
   /// that the triangles of each are too close to the other one to be on a side of it.
   bool HasWrongSpaceBeside(const Sample& sample) const {
-    // Walls from three tolerances on have such places. Nearer to the surfaces, right results may be wrong by
-    // what faces still cross each other.
+    // Walls of three tolerances or more have such places. Nearer to a surface, even a right result may count
+    // as wrong, since its faces can still cross each other by a little.
     const double clearance = 1.35 * _tolerance, distance = 1.5 * _tolerance;
     return std::ranges::any_of(std::array{-distance, distance}, [&](double height) {
       const QORMathPoint place = sample.GetMiddle() + sample.GetNormal() * height;
