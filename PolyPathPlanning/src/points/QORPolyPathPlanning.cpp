@@ -1,7 +1,5 @@
 #include "QORPolyPathPlanning.h"
 
-#include <cmath>
-
 #include "QORIPolyMesh.h"
 #include "QORPolyPathPlanningSearch.h"
 #include "QORTolerance.h"

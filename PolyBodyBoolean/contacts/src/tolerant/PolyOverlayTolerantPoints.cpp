@@ -1,7 +1,6 @@
 #include "PolyOverlayTolerantPoints.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "PolyOverlayCoordinates.h"

@@ -1,7 +1,6 @@
 #include "PolyHWOImpl.h"
 
 #include <algorithm>
-#include <cmath>
 #include <sstream>
 
 #include "PolyHWOCloseTips.h"

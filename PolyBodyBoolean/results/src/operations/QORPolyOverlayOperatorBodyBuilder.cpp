@@ -1,6 +1,5 @@
 #include "QORPolyOverlayOperatorBodyBuilder.h"
 
-#include <algorithm>
 #include <bit>
 
 #include "PolyOverlayIterators.h"
