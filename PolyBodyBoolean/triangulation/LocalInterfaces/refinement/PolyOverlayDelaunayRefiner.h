@@ -21,8 +21,9 @@ struct TriangleAnalysis {
 };
 
 /// Improves the triangles of a conformal overlay by Delaunay refinement: it splits the worst first, flips the
-/// bars around each new tip, and after each pass collapses the bars that have become very short. Its lengths
-/// come from the tolerance object of the overlay's options, or are the defaults.
+/// bars around each new tip, and after each pass collapses the bars that have become very short. What is
+/// short follows the overlaying tolerance, between the length epsilon and the resolution of the options'
+/// tolerance object or of the default one.
 class DelaunayRefiner {
  public:
   /// A triangle with a negative cost is left alone.

@@ -26,15 +26,22 @@ constexpr double FlipAngle = 1;
 constexpr int FlipPasses = 10;
 /// Bars that are shorter than this many of the refiner's length are collapsed.
 constexpr double ShortBarFactor = 10;
+/// The refiner's length in a tolerant overlay. A longer one would fill holes that are wider than the
+/// tolerance.
+constexpr double ShareOfOverlayingTolerance = 0.01;
 
 }  // namespace
 
 DelaunayRefiner::DelaunayRefiner(QORPolyBodyOverlay& overlay)
     : _overlay(overlay),
       _cost([](const Triangle&, const TriangleAnalysis& analysis) { return GetAspectCost(analysis); }) {
-  // With a length of 0 no bar would ever be flipped, and the splits would only breed triangles as thin.
-  const QORTolerance* given = overlay.GetOptions().GetGMTolerance();
-  _length = (given ? *given : QORGetDefaultTolerance()).GetLengthEpsilon();
+  // Bars whose diagonals are farther apart than this length are not flipped. On a curved face that is most of
+  // them when it is too short, and then the splits only breed triangles as thin.
+  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+  const QORTolerance& tolerance =
+      options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance();
+  _length = std::clamp(ShareOfOverlayingTolerance * options.GetOverlayingTolerance(),
+                       tolerance.GetLengthEpsilon(), tolerance.GetResolution());
   _areaThreshold = _length * _length * _length * _length;
 }
 
