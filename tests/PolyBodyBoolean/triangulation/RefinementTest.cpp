@@ -4,6 +4,7 @@
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "QORPolyTriangleUtil.h"
 
 namespace test {
 namespace {
@@ -42,6 +43,34 @@ TEST(DelaunayRefiner, LeavesNoBadTriangleAndTheSameSolid) {
   EXPECT_NEAR(Area(refined), 2 * (16 + 32 + 2), 1e-12);
   EXPECT_LT(refined.triangles.size(), 200u);
   EXPECT_TRUE(IsConsistent(*overlay));
+}
+
+/// The long side of the thin triangle is a shallow ridge, so no flip there keeps the surface just as it is.
+TEST(DelaunayRefiner, LeavesNoThinTriangleAtARidgeLowerThanTheTolerance) {
+  constexpr double Thickness = 5e-4;
+  const Soup roof = {
+      {{-10, 0, 0}, {10, 0, 0}, {0, 5, -1}, {0, -5, -1}, {0, -Thickness, 0}, {0, 0, -5}},
+      {{0, 1, 2}, {0, 4, 1}, {0, 3, 4}, {3, 1, 4}, {0, 2, 5}, {2, 1, 5}, {1, 3, 5}, {3, 0, 5}}};
+  QORPolyBodyOverlayOptions options;
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(0.1);
+  const OverlayPtr overlay = MakeOverlay({MakeBody(roof, std::vector<int>(8, 0), true)}, options);
+  PolyOverlay::DelaunayRefiner refiner(*overlay);
+  refiner.SetCostFunction([](const PolyOverlay::Triangle&, const TriangleAnalysis& analysis) {
+    constexpr double WorstAspect = 1e6;
+    const double aspect = PolyOverlay::DelaunayRefiner::GetAspectCost(analysis);
+    return aspect > WorstAspect ? aspect : -1;
+  });
+  ASSERT_EQ(refiner.Run(GetTriangles(*overlay), 10), S_OK);
+  const Soup refined = SoupOf(overlay);
+  EXPECT_TRUE(IsManifold(refined));
+  EXPECT_NEAR(Volume(refined), Volume(roof), Thickness * Area(roof));
+  for (std::size_t t = 0; t < refined.triangles.size(); ++t) {
+    int side = 0;
+    EXPECT_GT(QORPolyTriangleUtil::GetTriangleSqThickness(refined.Corner(t, 0), refined.Corner(t, 1),
+                                                          refined.Corner(t, 2), side),
+              Thickness * Thickness);
+  }
 }
 
 TEST(CollapseOperator, TakesShortBarsButClosesNoTube) {
