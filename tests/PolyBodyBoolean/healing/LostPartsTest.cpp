@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <utility>
 #include <vector>
 
@@ -11,6 +13,7 @@
 #include "Measures.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyOperandInfo.h"
 #include "QORSoftwareConfiguration.h"
 #include "RandomCases.h"
 #include "Soup.h"
@@ -38,6 +41,22 @@ Soup Heal(const Soup& soup, const Options& options, HRESULT expected) {
   EXPECT_EQ(healing.Run(*MakeBody(soup), nullptr, 0), expected);
   const auto body = healing.GetResult(nullptr);
   return body ? Welded(ToSoup(*body)) : Soup();
+}
+
+zul::SharedPtr<QORPolyBody> MakeSolid(const Soup& soup) {
+  return MakeBody(soup, std::vector<int>(soup.triangles.size(), 0), /*volume=*/true);
+}
+
+/// With the triangles around one point torn off and moved.
+Soup WithTornCorner(const Soup& solid, const QORMathPoint& corner, const QORMathVector& move) {
+  Soup rest{solid.points, {}}, torn = rest;
+  for (const auto& triangle : solid.triangles) {
+    const bool isTorn =
+        std::ranges::any_of(triangle, [&](int point) { return solid.points[point] == corner; });
+    (isTorn ? torn : rest).triangles.push_back(triangle);
+  }
+  for (QORMathPoint& point : torn.points) point = point + move;
+  return Together({Welded(rest), Welded(torn)});
 }
 
 /// A hole and a crack have their border in common. A lid over both would cut off a part of the solid.
@@ -99,17 +118,49 @@ TEST(LostParts, PatchesThatOverlapInOnePlaneAreClosed) {
 
 /// The lids that close the corner leave a part of its sides outside.
 TEST(LostParts, SidesThatLidsHaveReplacedAreTold) {
-  const Soup cube = Box({0, 0, 0}, {1, 1, 1});
-  Soup rest{cube.points, {}}, corner = rest;
-  for (const auto& triangle : cube.triangles) {
-    const bool isTorn = std::ranges::any_of(triangle, [&](int point) {
-      return cube.points[point].DistanceTo({1, 0, 1}) == 0;
-    });
-    (isTorn ? corner : rest).triangles.push_back(triangle);
+  const Soup torn = WithTornCorner(Box({0, 0, 0}, {1, 1, 1}), {1, 0, 1}, {0.06, -0.06, 0.06});
+  Heal(torn, MakeOptions(Options::ContactIterativeConvergence, 0.01), S_FALSE);
+}
+
+/// The volume that the input declares is open along the crack. Lids on both sides of it would not fit
+/// together.
+TEST(LostParts, ACrackInADeclaredVolumeGetsNoLids) {
+  std::vector<QORMathPoint2D> star;
+  for (int i = 0; i < 12; ++i) {
+    const double angle = std::numbers::pi * i / 6, radius = i % 2 ? 0.3 : 0.7;
+    star.push_back({radius * std::cos(angle), radius * std::sin(angle)});
   }
-  for (QORMathPoint& point : corner.points) point = point + QORMathVector(0.06, -0.06, 0.06);
-  Heal(Together({Welded(rest), Welded(corner)}), MakeOptions(Options::ContactIterativeConvergence, 0.01),
-       S_FALSE);
+  const Soup solid = Prism(star, -0.3, 0.3);
+  const Soup torn = WithTornCorner(solid, solid.points[5], {-3e-4, -3e-4, -1e-4});
+  Random random(1);
+  for (int pose = 0; pose < 4; ++pose) {
+    const Soup input = Moved(torn, RandomMotion(random));
+    for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
+      const Options options = MakeOptions(mode, 1e-3);
+      QORPolyBodyHealingWithOverlay healing(&options);
+      ASSERT_EQ(healing.Run(*MakeSolid(input), nullptr, 0), S_OK);
+      EXPECT_NEAR(Volume(Welded(ToSoup(*healing.GetResult(nullptr)))), Volume(solid), 1e-3);
+    }
+  }
+}
+
+/// The solid lacks a side, and so does the box beside it, which is no solid.
+TEST(LostParts, OnlyDeclaredVolumesGetLidsUnasked) {
+  const auto isOnTop = [](const QORMathPoint& p) { return p.z == 1; };
+  const auto solid = MakeSolid(WithHole(Box({0, 0, 0}, {1, 1, 1}), isOnTop));
+  const auto sheet = MakeBody(WithHole(Box({3, 0, 0}, {4, 1, 1}), isOnTop));
+  QORPolyBodyOperandInfo operands[2];
+  operands[0].body = solid.get();
+  operands[1].body = sheet.get();
+  operands[1].tag = 1;
+  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
+                          Options::ContactIterativeOffsetFilter, Options::ContactBorderHoleFilling}) {
+    Options options = MakeOptions(mode, 1e-3);
+    options.SetFillTheHoles(false);
+    QORPolyBodyHealingWithOverlay healing(&options);
+    ASSERT_EQ(healing.Run(operands), S_FALSE);
+    EXPECT_NEAR(Volume(Welded(ToSoup(*healing.GetResult(nullptr)))), 1, 1e-9);
+  }
 }
 
 /// All of it is smaller than the default resolution.

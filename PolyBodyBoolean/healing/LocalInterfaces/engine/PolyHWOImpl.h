@@ -52,7 +52,7 @@ class Impl {
   bool IsTolerant() const;
   bool IsOpenMode() const { return _options->DoAllowOpenExternalHull(); }
   bool FillsHoles() const { return _options->DoFillTheHoles() && !_options->IsClosed(); }
-  /// Lids over the gaps of a volume would hide them from the search for gaps to bridge.
+  /// Lids over the gaps of a volume would be in the way where these gaps can be closed.
   bool FillsVolumesLate() const;
   /// The share of the engine's callback between two percentages.
   zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;

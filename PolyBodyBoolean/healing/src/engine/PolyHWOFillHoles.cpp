@@ -12,6 +12,7 @@
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCracks.h"
 #include "PolyOverlayElementLookups.h"
+#include "PolyOverlayHoleCycles.h"
 #include "PolyOverlayHoleFiller.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
@@ -79,6 +80,27 @@ HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
   if (SUCCEEDED(code)) RestoreFlatTriangles(overlay);
   return FAILED(code) ? code : overlay.UpgradeContactsAsPermanent({});
+}
+
+/// Fills only the holes at which a declared volume is open.
+HRESULT FillVolumes(const QORPolyBodyOverlay& overlay, const Options& options, HoleFiller& filler,
+                    HoleFiller::Mesh& mesh) {
+  const auto isAtVolume = [&overlay](const Tip& a, const Tip& b) {
+    Triangle triangle;
+    if (!GetUniqueTriangle(overlay, a, b, triangle)) return false;
+    const QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
+    return face && face->origin &&
+           std::ranges::any_of(face->GetPolyFace()->GetVolumeUses(),
+                               [](const auto& use) { return use.qualifier != Poly::BothSidesOrbit; });
+  };
+  std::vector<HoleCycle> cycles;
+  const HRESULT code = FindHoleCycles(overlay, options.GetFillHoleOptions(), cycles);
+  std::erase_if(cycles, [&](const HoleCycle& cycle) {
+    for (std::size_t i = 0; i < cycle.size(); ++i)
+      if (isAtVolume(cycle[i], cycle[(i + 1) % cycle.size()])) return false;
+    return true;
+  });
+  return FAILED(code) ? code : filler.FillCycles(cycles, mesh);
 }
 
 /// What lies at a border bar.
@@ -172,7 +194,8 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCall
   filler.SetOptions(options->GetFillHoleOptions());
   filler.SetProgressCallback(zul::MakeShared<QORProgressCallback>(progress, 0, ShareOfFilling).get());
   HoleFiller::Mesh mesh;
-  const HRESULT filled = filler.FillAllHoles(mesh);
+  const HRESULT filled =
+      options->DoFillTheHoles() ? filler.FillAllHoles(mesh) : FillVolumes(overlay, *options, filler, mesh);
   if (FAILED(filled) || !mesh) return filled;
 
   QORPolyOverlayFace* face = nullptr;

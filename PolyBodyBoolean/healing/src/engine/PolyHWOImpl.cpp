@@ -74,7 +74,8 @@ bool Impl::IsTolerant() const {
 }
 
 bool Impl::FillsVolumesLate() const {
-  return _options->GetContactMode() == Options::ContactBorderHoleFilling && !_options->IsClosed() &&
+  const bool closesGaps = IsTolerant() || _options->GetContactMode() == Options::ContactBorderHoleFilling;
+  return closesGaps && !_options->IsClosed() &&
          std::ranges::any_of(_overlay->GetOperands(),
                              [](const QORPolyOverlayOperand* operand) { return !operand->volumes.empty(); });
 }
