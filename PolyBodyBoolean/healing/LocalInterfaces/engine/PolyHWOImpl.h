@@ -52,8 +52,9 @@ class Impl {
   bool IsTolerant() const;
   bool IsOpenMode() const { return _options->DoAllowOpenExternalHull(); }
   bool FillsHoles() const { return _options->DoFillTheHoles() && !_options->IsClosed(); }
-  /// Lids over the gaps of a volume would be in the way where these gaps can be closed.
-  bool FillsVolumesLate() const;
+  /// Lids over the gaps of a volume would hide them from the search for gaps to bridge. In a crack that the
+  /// passes close, the lids of its two sides may cross and enclose too much.
+  bool MustFillVolumesLate() const;
   /// The share of the engine's callback between two percentages.
   zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;
   HRESULT RunStages(int stage);
@@ -98,15 +99,16 @@ class Impl {
   std::vector<zul::SharedPtr<OperandGeoCheckerObserver>> _observers;  ///< by operand
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   int _healState = 0;
-  bool _hasOpenHoles = false;    ///< the hole filler has refused some
-  std::vector<unsigned> _lids;   ///< the faces that fill holes
-  bool _hasLidsInCrack = false;  ///< a gap that the tolerance should have closed has got lids
-  bool _hasLostSolid = false;    ///< one went because it touches a larger one
-  double _looseArea = 0;         ///< of the sheets that are missing in the result, without fins
-  bool _isWithoutGaps = false;   ///< the search for gaps to bridge has found none
-  bool _hasCracks = false;       ///< before that search, some borders ran along each other
-  bool _closesCracks = false;    ///< this attempt closes cracks between borders in place of bridging gaps
-  bool _mustStayClosed = false;  ///< the surface was closed before the tolerant passes
+  bool _hasOpenHoles = false;      ///< the hole filler has refused some
+  std::vector<unsigned> _lids;     ///< the faces that fill holes
+  bool _hasLidsInCrack = false;    ///< a gap that the tolerance should have closed has got lids
+  bool _hasLostSolid = false;      ///< one went because it touches a larger one
+  double _looseArea = 0;           ///< of the sheets that are missing in the result, without fins
+  bool _fillsVolumesLate = false;  ///< the volumes get their lids only after the contacts
+  bool _isWithoutGaps = false;     ///< the search for gaps to bridge has found none
+  bool _hasCracks = false;         ///< before that search, some borders ran along each other
+  bool _closesCracks = false;      ///< this attempt closes cracks between borders in place of bridging gaps
+  bool _mustStayClosed = false;    ///< the surface was closed before the tolerant passes
   QORMapOfIntToInt
       _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one
   std::optional<zul::SharedPtr<QORPolyBody>> _result;  ///< once it has been built; null when it is empty

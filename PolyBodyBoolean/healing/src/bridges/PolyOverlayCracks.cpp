@@ -198,6 +198,13 @@ std::vector<std::array<int, 3>> ZipCracks(const BorderBars& border, double dista
   return triangles;
 }
 
+HRESULT FindCracks(const QORPolyBodyOverlay& overlay, double distance) {
+  BorderBars border;
+  if (const HRESULT code = AddBorderBars(overlay, border); FAILED(code)) return code;
+  const std::vector<int> across = FindBarsAcross(border, distance);
+  return std::ranges::any_of(across, [](int bar) { return bar >= 0; }) ? S_OK : S_FALSE;
+}
+
 HRESULT CloseCracks(QORPolyBodyOverlay& overlay, double distance) {
   BorderBars border;
   if (const HRESULT code = AddBorderBars(overlay, border); FAILED(code)) return code;

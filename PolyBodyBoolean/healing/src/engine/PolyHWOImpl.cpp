@@ -13,6 +13,7 @@
 #include "PolyHWOWindingNumbers.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayConformalPointOperator.h"
+#include "PolyOverlayCracks.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
@@ -57,6 +58,7 @@ void Impl::Clear() {
   _lids.clear();
   _isWithoutGaps = false;
   _hasCracks = false;
+  _fillsVolumesLate = false;
   _mustStayClosed = false;
   _volumeMap.RemoveAll();
   _result.reset();
@@ -73,11 +75,13 @@ bool Impl::IsTolerant() const {
          _options->GetContactMode() == Options::ContactIterativeOffsetFilter;
 }
 
-bool Impl::FillsVolumesLate() const {
-  const bool closesGaps = IsTolerant() || _options->GetContactMode() == Options::ContactBorderHoleFilling;
-  return closesGaps && !_options->IsClosed() &&
-         std::ranges::any_of(_overlay->GetOperands(),
-                             [](const QORPolyOverlayOperand* operand) { return !operand->volumes.empty(); });
+bool Impl::MustFillVolumesLate() const {
+  const bool bridges = _options->GetContactMode() == Options::ContactBorderHoleFilling;
+  const auto hasVolumes = [](const QORPolyOverlayOperand* operand) { return !operand->volumes.empty(); };
+  if (!(bridges || IsTolerant()) || _options->IsClosed() ||
+      std::ranges::none_of(_overlay->GetOperands(), hasVolumes))
+    return false;
+  return bridges || FindCracks(*_overlay, _options->GetOverlayingTolerance()) == S_OK;
 }
 
 zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const {
@@ -168,7 +172,7 @@ HRESULT Impl::RunStages(int stage) {
     if (!face->origin) _lids.push_back(face->id);
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
-  if (SUCCEEDED(code) && (FillsHoles() || FillsVolumesLate()) && !isCutOnce)
+  if (SUCCEEDED(code) && (FillsHoles() || _fillsVolumesLate) && !isCutOnce)
     code = FillHoles(GetShare(35, 70).get());
   // Tolerant passes close the cracks.
   if (SUCCEEDED(code) && !IsTolerant()) {
@@ -208,7 +212,8 @@ HRESULT Impl::PrepareOperands(int stage) {
     QORPolyOverlayRemoveInvalidTopology remover(overlay);
     remover.SetStitchMode(true);
     remover.SetFillHoleOptions(_options->GetFillHoleOptions());
-    remover.SetFillVolumes(!FillsVolumesLate());
+    _fillsVolumesLate = MustFillVolumesLate();
+    remover.SetFillVolumes(!_fillsVolumesLate);
     code = remover.Run();
   }
   if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);

@@ -1,7 +1,5 @@
 // The five ways to make an overlay agree with itself.
 
-#include <algorithm>
-
 #include "HealWithHoleFilling.h"
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
@@ -170,15 +168,15 @@ HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
 
 HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
   const double tolerance = _options->GetOverlayingTolerance();
-  BorderBars border;
-  if (const HRESULT code = AddBorderBars(*_overlay, border); FAILED(code)) return code;
-  _hasCracks = std::ranges::any_of(FindBarsAcross(border, tolerance), [](int bar) { return bar >= 0; });
+  HRESULT code = FindCracks(*_overlay, tolerance);
+  if (FAILED(code)) return code;
+  _hasCracks = code == S_OK;
 
   const QORTolerance& rounding =
       _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
   std::vector<QORPolyIndexLinkedList> curves;
   ForwardingObserver observer(_options->GetObs());
-  HRESULT code = OffsetContactBorderDetector().Run(
+  code = OffsetContactBorderDetector().Run(
       *_overlay, tolerance / 2, rounding,
       std::make_shared<QORPolyOverlayClusterManager>(*_overlay, /*trackingOnly=*/false), curves);
   if (SUCCEEDED(code))
