@@ -42,8 +42,8 @@ HRESULT AddBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border);
 /// distance. Neighbours along the border do not count.
 std::vector<int> FindBarsAcross(const BorderBars& border, double distance);
 
-/// Returns S_OK if the borders of an overlay run along each other somewhere, else S_FALSE.
-HRESULT FindCracks(const QORPolyBodyOverlay& overlay, double distance);
+/// Returns true if there is a border of which most runs along others within the distance.
+bool HasBorderInCrack(const QORPolyBodyOverlay& overlay, double distance);
 
 /// Returns the triangles that close the cracks within the distance. A wider hole stays open.
 std::vector<std::array<int, 3>> ZipCracks(const BorderBars& border, double distance);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "PolyDisjointSets.h"
 #include "PolyHWOFillHoles.h"
 #include "PolyOverlayBorders.h"
 #include "PolyOverlayKeyQueries.h"
@@ -198,11 +199,19 @@ std::vector<std::array<int, 3>> ZipCracks(const BorderBars& border, double dista
   return triangles;
 }
 
-HRESULT FindCracks(const QORPolyBodyOverlay& overlay, double distance) {
+bool HasBorderInCrack(const QORPolyBodyOverlay& overlay, double distance) {
   BorderBars border;
-  if (const HRESULT code = AddBorderBars(overlay, border); FAILED(code)) return code;
+  if (FAILED(AddBorderBars(overlay, border))) return false;
   const std::vector<int> across = FindBarsAcross(border, distance);
-  return std::ranges::any_of(across, [](int bar) { return bar >= 0; }) ? S_OK : S_FALSE;
+  Poly::DisjointSets borders(static_cast<int>(border.points.size()));
+  for (const auto& [a, b] : border.bars) borders.Unite(a, b);
+  std::vector<double> balance(border.points.size());  // by border: the length in cracks less all the other
+  for (std::size_t bar = 0; bar < across.size(); ++bar) {
+    const auto& [a, b] = border.bars[bar];
+    const double length = border.points[a].DistanceTo(border.points[b]);
+    balance[borders.Find(a)] += across[bar] >= 0 ? length : -length;
+  }
+  return std::ranges::any_of(balance, [](double length) { return length > 0; });
 }
 
 HRESULT CloseCracks(QORPolyBodyOverlay& overlay, double distance) {

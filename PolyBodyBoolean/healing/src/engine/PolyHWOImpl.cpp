@@ -81,7 +81,7 @@ bool Impl::MustFillVolumesLate() const {
   if (!(bridges || IsTolerant()) || _options->IsClosed() ||
       std::ranges::none_of(_overlay->GetOperands(), hasVolumes))
     return false;
-  return bridges || FindCracks(*_overlay, _options->GetOverlayingTolerance()) == S_OK;
+  return bridges || HasBorderInCrack(*_overlay, _options->GetOverlayingTolerance());
 }
 
 zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const {

@@ -1,5 +1,7 @@
 // The five ways to make an overlay agree with itself.
 
+#include <algorithm>
+
 #include "HealWithHoleFilling.h"
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
@@ -168,15 +170,15 @@ HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
 
 HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
   const double tolerance = _options->GetOverlayingTolerance();
-  HRESULT code = FindCracks(*_overlay, tolerance);
-  if (FAILED(code)) return code;
-  _hasCracks = code == S_OK;
+  BorderBars border;
+  if (const HRESULT code = AddBorderBars(*_overlay, border); FAILED(code)) return code;
+  _hasCracks = std::ranges::any_of(FindBarsAcross(border, tolerance), [](int bar) { return bar >= 0; });
 
   const QORTolerance& rounding =
       _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
   std::vector<QORPolyIndexLinkedList> curves;
   ForwardingObserver observer(_options->GetObs());
-  code = OffsetContactBorderDetector().Run(
+  HRESULT code = OffsetContactBorderDetector().Run(
       *_overlay, tolerance / 2, rounding,
       std::make_shared<QORPolyOverlayClusterManager>(*_overlay, /*trackingOnly=*/false), curves);
   if (SUCCEEDED(code))
