@@ -103,11 +103,14 @@ HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) 
         if (code == S_FALSE) continue;
         FilmFinder::Sides sides;
         std::tie(sides.back, sides.front) = GetSideVolumes(face, triangle);
-        sides.isBoundary = position == Boundary;
+        // An untouched face has nothing near it, so no film ends there, and one triangle tells as much.
+        const bool isUntouched = face->IsUntouched();
+        sides.isBoundary = position == Boundary && !isUntouched;
         for (const int operand : {0, 1}) sides.isOf[operand] = GetWindings(face, triangle, operand).jump != 0;
         QORMathPoint corners[3];
         face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
         take(sides, corners);
+        if (isUntouched) break;
       }
     return S_OK;
   };
