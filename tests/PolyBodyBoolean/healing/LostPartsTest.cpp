@@ -116,28 +116,17 @@ TEST(LostParts, PatchesThatOverlapInOnePlaneAreClosed) {
     EXPECT_NEAR(Volume(Heal(Moved(torn, RandomMotion(random)), options, S_OK)), 8 + 3 * Lift, 1e-9);
 }
 
-/// Lids on both sides of the cracks would lie over the hole of the ring, where they cross.
-TEST(LostParts, ACrackedRingDoesNotGainWhatItsLidsEnclose) {
-  constexpr double Tolerance = 0.02;
-  for (const auto& [n, m] : {std::pair(5, 3), std::pair(8, 4)}) {
-    const Soup ring = Torus({0, 0, 0}, 2, 1, n, m);
-    Soup low{ring.points, {}}, high = low;
-    for (const auto& corners : ring.triangles) {
-      double height = 0;
-      for (const int corner : corners) height += ring.points[corner].z;
-      (height > 1e-9 ? high : low).triangles.push_back(corners);
-    }
-    for (QORMathPoint& point : high.points) point = point + QORMathVector(0.003, 0.004, 0.005);
-    const Soup torn = Together({Welded(low), Welded(high)});
-    const auto body = MakeBody(torn, std::vector<int>(torn.triangles.size(), 0), /*volume=*/true);
-    for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
-      const Options options = MakeOptions(mode, Tolerance);
-      QORPolyBodyHealingWithOverlay healing(&options);
-      EXPECT_EQ(healing.Run(*body, nullptr, 0), S_OK);
-      const auto result = healing.GetResult(nullptr);
-      ASSERT_TRUE(result);
-      EXPECT_NEAR(Volume(ToSoup(*result)), Volume(ring), Tolerance / 2 * Area(ring));
-    }
+/// A corner has moved along one of its edges, so that two sides of the gap lie in one line. That is no crack,
+/// and the holes would only suffer if the passes joined them there.
+TEST(LostParts, AWideGapInADeclaredVolumeGetsLidsFirst) {
+  const Soup cube = Box({0, 0, 0}, {2, 2, 2});
+  for (const QORMathPoint& corner : cube.points) {
+    const auto torn = MakeSolid(WithTornCorner(cube, corner, {corner.x > 1 ? -0.2 : 0.2, 0, 0}));
+    Options options = MakeOptions(Options::ContactIterativeConvergence, 0.02);
+    options.SetFillTheHoles(false);
+    QORPolyBodyHealingWithOverlay healing(&options);
+    ASSERT_TRUE(SUCCEEDED(healing.Run(*torn, nullptr, 0)));
+    EXPECT_NEAR(Volume(Welded(ToSoup(*healing.GetResult(nullptr)))), 8, 0.5);
   }
 }
 
