@@ -86,11 +86,27 @@ bool Straddles(const FaceTrianglePair& pair, int k, double tolerance) {
   return isAbove && isBelow;
 }
 
-/// Returns all points that hang together with a crossing of two triangles which is clearly longer than the
-/// tolerance.
-std::vector<QORPolyOverlayPoint*> FindPointsOfClearCurves(const QORPolyBodyOverlay& overlay) {
+/// Returns true if the segment is longer than noise and lies where two triangles clearly pass through each
+/// other. Where patches tie both triangles, as all over near copies, even a long crossing tells nothing.
+bool IsClearCrossing(const QORPolyOverlaySegment& segment, double tolerance) {
   constexpr double TellingLength = 4;
-  const double leastLength = TellingLength * overlay.GetOptions().GetOverlayingTolerance();
+  if (!(segment.flags & QORPolyOverlaySegment::Detected) ||
+      segment.begin->GetPosition().DistanceTo(segment.end->GetPosition()) <= TellingLength * tolerance)
+    return false;
+  FaceTrianglePair pair;
+  for (const int k : {0, 1}) {
+    const QORPolyOverlayTriangle* const triangle = segment.side[k].support->AsTriangle();
+    if (!triangle) return false;
+    pair.faces[k] = triangle->GetFace();
+    pair.triangles[k] = triangle->index;
+  }
+  return SUCCEEDED(pair.Load()) && !(IsTiedNear(pair, 0) && IsTiedNear(pair, 1)) &&
+         Straddles(pair, 0, tolerance) && Straddles(pair, 1, tolerance);
+}
+
+/// Returns all points that hang together with a clear crossing.
+std::vector<QORPolyOverlayPoint*> FindPointsOfClearCurves(const QORPolyBodyOverlay& overlay) {
+  const double tolerance = overlay.GetOptions().GetOverlayingTolerance();
   std::vector<QORPolyOverlayPoint*> found;
   KeySet<const QORPolyOverlayPoint*> seen;
   for (QORPolyOverlayPoint* start : overlay.Points()) {
@@ -99,8 +115,7 @@ std::vector<QORPolyOverlayPoint*> FindPointsOfClearCurves(const QORPolyBodyOverl
     bool isClear = false;
     for (std::size_t i = 0; i < connected.size(); ++i)
       for (const QORPolyOverlaySegment* segment : SegmentsAround(connected[i])) {
-        isClear |= (segment->flags & QORPolyOverlaySegment::Detected) &&
-                   segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) > leastLength;
+        isClear = isClear || IsClearCrossing(*segment, tolerance);
         QORPolyOverlayPoint* const other = segment->GetOtherPoint(connected[i]);
         if (seen.Insert(other) == S_OK) connected.push_back(other);
       }
