@@ -760,6 +760,21 @@ TEST(TolerantDriver, ACurveGoesOnBesideFacesThatLieOnEachOther) {
   EXPECT_TRUE(IsClosed(Welded(ToSoup(*both))));
 }
 
+/// Both are inscribed in one cylinder, so that their sides cross within the tolerance everywhere. A result
+/// that keeps the sides of both where they should cancel each other is worse than none.
+TEST(TolerantDriver, ADifferenceOfCylindersMeshedApartHasNoSkin) {
+  constexpr int Corners = 31;
+  Random random(12);
+  const QORMathTransformation motion = RandomMotion(random);
+  const BodyPtr a = MakeSolid(Moved(Prism(RegularPolygon(48, 1), 0, 2), motion)),
+                b = MakeSolid(Moved(Prism(RegularPolygon(Corners, 1), 0.5, 1.3), motion));
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(1.5 * (1 - std::cos(std::numbers::pi / Corners)));
+  BodyPtr rest;
+  if (FAILED(BooleanRun(Road::Operator, *a, *b, options).GetResult(Subtraction, rest))) return;
+  EXPECT_NEAR(Area(ToSoup(*rest)), 2 * std::numbers::pi * (1.2 + 2), 0.5);
+}
+
 TEST(TolerantDriver, AnEdgeThatHoversOverAMeshBecomesOneCurveOnIt) {
   Random random(5);
   const Soup rough = Sheet(4, 4, 40, 40, 0.3 * Tolerance, random);

@@ -124,22 +124,24 @@ class SideCheck {
   }
 
   /// Returns true if a good part of the result lies on both solids and bounds nothing. A few narrow triangles
-  /// may do so.
+  /// may do so, and more where the solids leave a part between them that is thinner than the tolerance.
   bool HasSkin(const QORPolyBodyOverlay& overlay) const {
-    constexpr double MostShare = 0.05;
+    constexpr double MostShare = 0.05, MostShareOfThinParts = 0.2;
     // Their difference is the thickness from which on a part is a thin wall, and no skin.
     const double distance = 2.25 * _tolerance, clearance = 2 * _tolerance;
-    double inAll = 0, inSkin = 0;
+    double inAll = 0, inSkin = 0, inThinParts = 0;
     for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
       for (const Sample& sample : SelectSamples(operand, GetNbSamples(operand))) {
         if (!sample.isKept) continue;
         inAll += sample.area;
         bool isSolid[2];
-        if (!_operands[1 - operand->index].GetDepth(sample.GetMiddle(), _tolerance) &&
-            FindWhatLiesBeside(sample, isSolid, distance, clearance) && isSolid[0] == isSolid[1])
+        if (_operands[1 - operand->index].GetDepth(sample.GetMiddle(), _tolerance)) continue;
+        if (!FindWhatLiesBeside(sample, isSolid, distance, clearance))
+          inThinParts += LiesWhereSidesCancel(sample) ? sample.area : 0;
+        else if (isSolid[0] == isSolid[1])
           inSkin += sample.area;
       }
-    return inSkin > MostShare * inAll;
+    return inSkin > MostShare * inAll || inSkin + inThinParts > MostShareOfThinParts * inAll;
   }
 
   bool HasMisplacedTriangle(const QORPolyOverlayOperand* operand, bool isSurface = false) const {
@@ -187,6 +189,22 @@ class SideCheck {
       isSolid[k] = Combine(_booleanType, *first != 0, *second != 0);
     }
     return true;
+  }
+
+  /// Returns true if sides of both solids run there, little apart, and the result is to be the same behind
+  /// and before them. Thin walls of one solid do not count.
+  bool LiesWhereSidesCancel(const Sample& sample) const {
+    const double distance = 3.25 * _tolerance, clearance = 2 * _tolerance;
+    bool isIn[2][2];
+    for (const int side : {0, 1})
+      for (const int k : {0, 1}) {
+        const std::optional<int> depth =
+            _operands[k].GetDepth(GetPlaceBeside(sample, side, distance), clearance);
+        if (!depth || std::abs(*depth) > 1) return false;
+        isIn[side][k] = *depth != 0;
+      }
+    return isIn[0][0] != isIn[1][0] && isIn[0][1] != isIn[1][1] &&
+           Combine(_booleanType, isIn[0][0], isIn[0][1]) == Combine(_booleanType, isIn[1][0], isIn[1][1]);
   }
   QORMathPoint GetPlaceBeside(const Sample& sample, int side, double distance) const {
     return sample.GetMiddle() + sample.GetNormal() * (side == 0 ? -distance : distance);
