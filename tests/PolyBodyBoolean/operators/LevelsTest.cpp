@@ -300,9 +300,11 @@ TEST(TolerantPasses, ABodyWithAFinelyRoundedCornerLeavesNoFilmsInItsNearCopy) {
     }
     const Soup body = Prism(outline, 0, 0.5);
     const BodyPtr first = MakeSolid(body), second = MakeSolid(Nudged(body, random));
-    nbLeft += BooleanRun(Road::Operator, *first, *second, Tolerant())(Subtraction)->GetNbFaces() > 0;
+    BodyPtr rest;
+    const HRESULT code = BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(Subtraction, rest);
+    nbLeft += FAILED(code) || (rest && rest->GetNbFaces() > 0);
   }
-  EXPECT_LE(nbLeft, 1);
+  EXPECT_LE(nbLeft, 1);  // One that is refused counts as well.
 }
 
 /// The coarse one has 0.5 less volume, and each of the two changes by more than a body may that is not a near
