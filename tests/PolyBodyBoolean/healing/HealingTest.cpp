@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <set>
@@ -592,6 +593,21 @@ TEST_P(Healing, InflationJoinsSolidsThatShareABar) {
   const BodyPtr result = Heal(*MakeSolid(CubesOnOneBar()), options);
   ExpectSolid(result, 2, Tolerance);
   EXPECT_EQ(NbShells(SoupOf(result)), 1);
+}
+
+/// Where several lines of contact meet, the wedges that are inflated along them cross.
+TEST_P(Healing, InflationLeavesNoForkInAnySolidOfEightCubes) {
+  constexpr double Tolerance = 0.01;
+  Options options = Make<QORPolyBodyHealingWithOverlayVolumicOptions>(Options::ContactBasic, Tolerance);
+  options.SetInflateRemainingNMBars(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  for (int solid = 1; solid < 256; ++solid) {
+    const Soup soup = LatticeSolid(
+        2, [&](const LatticePoint& cube) { return solid >> (cube[0] + 2 * cube[1] + 4 * cube[2]) & 1; });
+    if (IsManifold(soup)) continue;
+    SCOPED_TRACE(solid);
+    ExpectSolid(Heal(*MakeSolid(soup), options), std::popcount(static_cast<unsigned>(solid)), 4 * Tolerance);
+  }
 }
 
 TEST_P(Healing, ACheckerOfTheCallerMayFindTheCrossings) {

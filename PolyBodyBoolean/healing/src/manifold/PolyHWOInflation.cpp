@@ -1,6 +1,7 @@
 #include "PolyHWOInflation.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <optional>
 #include <set>
@@ -8,20 +9,26 @@
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOExternalHulls.h"
+#include "PolyHWOPatches.h"
+#include "PolyHWOSpacePartition.h"
+#include "PolyHWOTrianglePatchLayerLocal.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementPass.h"
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlayTrianglePairOperators.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleVoxelGrid.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "PolyOverlayVolumeFiliation.h"
 #include "PolyOverlayVoxels.h"
 #include "QORBVHTree.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
@@ -36,17 +43,31 @@ namespace {
 
 constexpr int MostPasses = 50;
 
+/// Returns the bars at which the surface may branch.
+std::vector<Bar> CollectBranchingBars(const QORPolyBodyOverlay& overlay) {
+  std::vector<Bar> bars = OverlayEdgeBarIterator(
+      overlay, [](const QORPolyOverlayCell* edge) { return edge->AsEdge()->IsNonManifold(); });
+  for (const QORPolyOverlayBar* bar : overlay.Bars()) bars.emplace_back(bar);
+  return bars;
+}
+
+std::vector<OrientedTriangle> GetSkinAround(const QORPolyBodyOverlay& overlay, const Bar& bar) {
+  std::vector<OrientedTriangle> skin;
+  for (const OrientedTriangle& around : EdgeOrbit(overlay, bar))
+    if (!IsTriangleKept(around.face, around.triangle) &&
+        GetTriangleFirstWN(around.face, around.triangle, 0) != 0)
+      skin.push_back(around);
+  return skin;
+}
+
 /// The valid bars at which the surface branches. For each tip it holds the tips at their other ends, and the
 /// bars that lead there.
 using BarGraph = std::map<Tip, std::map<Tip, Bar>>;
 
 BarGraph FindValidNonManifoldBars(const QORPolyBodyOverlay& overlay) {
-  std::vector<Bar> keys = OverlayEdgeBarIterator(
-      overlay, [](const QORPolyOverlayCell* edge) { return edge->AsEdge()->IsNonManifold(); });
-  for (const QORPolyOverlayBar* bar : overlay.Bars()) keys.emplace_back(bar);
   BarGraph graph;
   std::vector<OrientedTriangle> triangles;
-  for (const Bar& key : keys) {
+  for (const Bar& key : CollectBranchingBars(overlay)) {
     Tip a, b;
     if (FAILED(GetBarTipHandles(overlay, key, a, b)) || !IsValidNonManifoldBar(overlay, key, triangles))
       continue;
@@ -97,6 +118,37 @@ HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double
         break;
       }
     }
+  return S_OK;
+}
+
+/// Where inflated wedges have crossed, takes away the parts of the skin that do not have the outer space on
+/// their outer side and the solid on the other. S_FALSE if there are none.
+HRESULT RemoveWrongSkin(QORPolyBodyOverlay& overlay) {
+  const auto isBranch = [&](const Bar& bar) { return GetSkinAround(overlay, bar).size() > 2; };
+  std::vector<Bar> branches = CollectBranchingBars(overlay);
+  std::erase_if(branches, std::not_fn(isBranch));
+  if (branches.empty()) return S_FALSE;
+
+  TrianglePatchLayerLocal layer(overlay);
+  HRESULT code = Compute3DPartition(overlay);
+  if (SUCCEEDED(code))
+    code =
+        CreatePatches(overlay, CellPredicate(), FacePredicate(), /*useWinding=*/true, layer, /*merge=*/false);
+  if (FAILED(code)) return code;
+  std::set<int> wrong;  // patches
+  for (const Bar& bar : branches)
+    for (const OrientedTriangle& triangle : GetSkinAround(overlay, bar)) {
+      unsigned back = 0, front = 0;
+      GetTriangleSideVolumes(triangle.face, triangle.triangle, back, front);
+      if (GetTriangleFirstWN(triangle.face, triangle.triangle, 0) < 0) std::swap(back, front);
+      const int patch = layer.GetPatchOf(triangle.GetKey());
+      if (patch >= 0 && (back != OuterVolume || front == OuterVolume)) wrong.insert(patch);
+    }
+  if (wrong.empty()) return S_FALSE;
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+      if (wrong.contains(layer.GetPatchOf(Triangle(face, triangle))))
+        SetTriangleFirstWN(face, triangle, 0, 0);
   return S_OK;
 }
 
@@ -158,11 +210,7 @@ class FollowingGrid {
 
 bool IsValidNonManifoldBar(const QORPolyBodyOverlay& overlay, const Bar& bar,
                            std::vector<OrientedTriangle>& triangles) {
-  std::vector<OrientedTriangle> skin;
-  for (const OrientedTriangle& around : EdgeOrbit(overlay, bar))
-    if (!IsTriangleKept(around.face, around.triangle) &&
-        GetTriangleFirstWN(around.face, around.triangle, 0) != 0)
-      skin.push_back(around);
+  const std::vector<OrientedTriangle> skin = GetSkinAround(overlay, bar);
   if (skin.size() < 4 || skin.size() % 2 != 0) return false;
 
   const TrianglesAroundBarOrder order(skin);
@@ -181,7 +229,12 @@ HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const 
   if (!(distance > 0)) distance = GetBoxScale(overlay);
   std::optional<FollowingGrid> grid;
   for (int pass = 0; pass < MostPasses; ++pass) {
-    const BarGraph graph = FindValidNonManifoldBars(overlay);
+    BarGraph graph = FindValidNonManifoldBars(overlay);
+    if (graph.empty() && grid) {
+      const HRESULT code = RemoveWrongSkin(overlay);
+      if (FAILED(code)) return code;
+      if (code == S_OK) graph = FindValidNonManifoldBars(overlay);
+    }
     if (graph.empty()) return ReportDone(progress);
     if (overlay.IsExactArithmetic()) return E_NOTIMPL;  // Such an overlay cannot be cut again.
     if (progress && !progress->SetProgress(pass, MostPasses)) return E_ABORT;
