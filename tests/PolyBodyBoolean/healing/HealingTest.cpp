@@ -188,6 +188,21 @@ TEST_P(Healing, TurnedTrianglesAndHolesGiveTheOutwardSolid) {
   ExpectSolid(Heal(*input, options), volume);
 }
 
+TEST_P(Healing, SidesThatTurnTheOtherWayNeedNoBridge) {
+  const Soup cube = Cube(0, 0, 0, 1);
+  const std::vector<int> sides = SidesOfBox(cube);
+  Options options = Make(Options::ContactBorderHoleFilling, 1e-3);
+  options.SetBuildExternalHullVolumes(true);
+  for (const int turned : {0b000001, 0b001010, 0b010101, 0b111110}) {
+    Soup soup = cube;
+    for (std::size_t t = 0; t < soup.triangles.size(); ++t)
+      if (turned >> sides[t] & 1) std::swap(soup.triangles[t][0], soup.triangles[t][1]);
+    const BodyPtr body = Heal(*MakeBody(soup, sides), options);
+    ExpectSolid(body, 1);
+    EXPECT_EQ(SoupOf(body).triangles.size(), cube.triangles.size());
+  }
+}
+
 TEST_P(Healing, HolesOverAnEdgeOrACornerCloseLikeFlatOnes) {
   const Soup cube = GridCube(4);
   for (const QORMathPoint& center : {QORMathPoint(2, 2, 4), {2, 4, 4}, {4, 4, 4}}) {

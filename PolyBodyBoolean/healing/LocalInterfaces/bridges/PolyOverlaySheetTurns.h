@@ -5,8 +5,8 @@
 
 namespace PolyOverlay {
 
-/// Turns triangles over, as few as possible, so that each sheet turns one way. Sides of different volumes
-/// stay as they are to each other. Making a body manifold would part the sheets there.
+/// Turns triangles over, as few as possible, so that each sheet turns one way, and their jumps with them.
+/// Making a body manifold would part the sheets there.
 HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay);
 
 }  // namespace PolyOverlay

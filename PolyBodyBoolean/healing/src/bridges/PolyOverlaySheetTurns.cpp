@@ -7,21 +7,13 @@
 
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 
 namespace PolyOverlay {
-
-namespace {
-
-/// Returns false if the two are sides of volumes, which may turn different ways.
-bool HaveCommonTurn(const QORPolyOverlayFace* a, const QORPolyOverlayFace* b) {
-  return a == b || (a->jump[a->operand->index] == 0 && b->jump[b->operand->index] == 0);
-}
-
-}  // namespace
 
 HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
   struct Side {
@@ -50,9 +42,7 @@ HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
   for (std::size_t first = 0, end; first < sides.size(); first = end) {
     for (end = first + 1; end < sides.size() && sides[end].bar == sides[first].bar;) ++end;
     const Side &a = sides[first], &b = sides[end - 1];
-    if (end - first != 2 || !HaveCommonTurn(overlay.GetFace(triangles[a.triangle].cellId),
-                                            overlay.GetFace(triangles[b.triangle].cellId)))
-      continue;
+    if (end - first != 2) continue;
     const bool isTurned = a.isReversed == b.isReversed;
     neighbours[a.triangle].push_back({b.triangle, isTurned});
     neighbours[b.triangle].push_back({a.triangle, isTurned});
@@ -74,11 +64,16 @@ HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
     for (const Neighbour& own : sheet) {
       if (own.isTurned != turnsFewer) continue;
       const Triangle& triangle = triangles[own.triangle];
-      QORPolyMeshImpl* const mesh = overlay.GetFace(triangle.cellId)->RebuildEditableMesh();
+      QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
+      QORPolyMeshImpl* const mesh = face->RebuildEditableMesh();
       int corners[3];
       if (!mesh || FAILED(mesh->GetTriangle(triangle.triangle, corners))) return E_FAIL;
       std::swap(corners[1], corners[2]);
       if (const HRESULT code = mesh->UpdateTriangle(triangle.triangle, corners); FAILED(code)) return code;
+      // What the triangle bounds stays on its side.
+      const int operand = face->operand->index;
+      SetTriangleFirstWN(face, triangle.triangle, -GetTriangleFirstWN(face, triangle.triangle, operand),
+                         operand);
     }
   }
   return S_OK;
