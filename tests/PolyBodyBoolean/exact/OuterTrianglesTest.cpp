@@ -2,6 +2,7 @@
 // tells how far one gets from outside.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -11,6 +12,7 @@
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementOuterTriangles.h"
 #include "PolyMeshArrangementTree.h"
+#include "PolyMeshArrangementVertexPoint.h"
 #include "QORPolyExactBoolean3D.h"
 
 namespace {
@@ -113,39 +115,52 @@ MeshAccess MakeAccess(const test::Soup& soup) {
   return mesh;
 }
 
-TEST(OuterTriangles, AreThoseThatOneCanReach) {
+QORMathPoint Unsheared(const QORMathPoint& p) {
+  const double z = p.z - p.x - 2 * p.y;
+  return {p.x - z, p.y - z, z};
+}
+
+/// Returns true if a point off all edges lies on a triangle across an axis.
+bool IsOn(const std::array<QORMathPoint, 3>& triangle, int axis, const QORMathPoint& p) {
+  int nbLeft = 0;
+  for (int k = 0; k < 3; ++k) {
+    if (std::fabs(triangle[k][axis] - p[axis]) > 1e-9) return false;
+    const QORMathVector side = triangle[(k + 1) % 3] - triangle[k];
+    nbLeft += (side ^ (p - triangle[k]))[axis] > 0;
+  }
+  return nbLeft % 3 == 0;
+}
+
+TEST(OuterTriangles, AreTheWallsWithOneSideOutside) {
   test::Random random(1);
-  int nbHidden = 0;
   for (int i = 0; i < test::Cases(30); ++i) {
     SCOPED_TRACE(i);
     const Maze maze = MakeMaze(random);
-    const MeshAccess mesh = MakeAccess(i % 2 ? Sheared(maze.soup) : maze.soup);
+    const bool isSheared = i % 2;
+    const MeshAccess mesh = MakeAccess(isSheared ? Sheared(maze.soup) : maze.soup);
     const TriangleTree tree(mesh, Poly::CallingThread);
     const IntersectionSearch search(mesh, tree, Poly::CallingThread);
     const OuterTriangles outer = FindOuterTriangles(mesh, tree, search, Poly::AllThreads),
                          again = FindOuterTriangles(mesh, tree, search, Poly::CallingThread);
-    EXPECT_EQ(outer.isHidden, again.isHidden);
-    EXPECT_TRUE(std::ranges::equal(outer.contacts, again.contacts, [](const Contact& a, const Contact& b) {
-      return a.first == b.first && a.second == b.second;
+    EXPECT_EQ(outer.keys, again.keys);
+    EXPECT_TRUE(std::ranges::equal(outer.pieces, again.pieces, [](const Piece& a, const Piece& b) {
+      return a.corners == b.corners && a.origin == b.origin;
     }));
 
-    std::set<Maze::Square> reached;  // with those that lie on a triangle with one of them
-    for (const auto& some : maze.squares)
-      if (std::ranges::any_of(some, [&](const auto& square) { return maze.CountReachedSides(square) > 0; }))
-        reached.insert(some.begin(), some.end());
-    for (int t = 0; t < mesh.Size(); ++t) {
-      nbHidden += outer.isHidden[t];
-      if (outer.isHidden[t])
-        EXPECT_FALSE(std::ranges::any_of(maze.squares[t], [&](const auto& square) {
-          return maze.CountReachedSides(square) == 1;
-        })) << t;
-      else
-        EXPECT_TRUE(std::ranges::any_of(maze.squares[t], [&](const auto& square) {
-          return reached.contains(square);
-        })) << t;
-    }
+    std::vector<QORMathPoint> points = mesh.points;
+    for (const VertexKey& key : outer.keys) points.push_back(VertexPoint(mesh, key).Get().GetApproximation());
+    if (isSheared) std::ranges::transform(points, points.begin(), Unsheared);
+    std::map<Maze::Square, int> counts;
+    for (const auto& [corners, multiplicity, origin] : outer.pieces)
+      for (const Maze::Square& square : maze.squares[origin]) {
+        const auto& [axis, cell] = square;
+        QORMathPoint inside(cell[0], cell[1], cell[2]);
+        inside[(axis + 1) % 3] += 0.3137, inside[(axis + 2) % 3] += 0.2718;
+        counts[square] += IsOn({points[corners[0]], points[corners[1]], points[corners[2]]}, axis, inside);
+      }
+    for (const Maze::Square& square : maze.walls)
+      EXPECT_EQ(counts[square], maze.CountReachedSides(square) == 1);
   }
-  EXPECT_GT(nbHidden, 0);
 }
 
 TEST(OuterTriangles, AreAllThatAnEnvelopeNeeds) {

@@ -23,4 +23,8 @@ struct MergedVertices {
   std::vector<int> numbers;             ///< for each key that was met, its place in the two above
 };
 
+/// Returns the nearest doubles for the points that the keys name.
+std::vector<QORMathPoint> RoundPoints(const MeshAccess& mesh, const std::vector<VertexKey>& keys,
+                                      ThreadMode mode);
+
 }  // namespace Poly::MeshArrangement

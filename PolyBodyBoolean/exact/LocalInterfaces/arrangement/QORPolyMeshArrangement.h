@@ -13,7 +13,8 @@
 
 namespace Poly::MeshArrangement {
 class ContactGraph;
-}
+class IntersectionSearch;
+}  // namespace Poly::MeshArrangement
 
 /// The exact arrangement of triangles: wherever they meet they are cut, until any two of the pieces have
 /// nothing in common but corners and edges.
@@ -69,11 +70,13 @@ class QORPolyMeshArrangement {
 
   Poly::MeshArrangement::TriangleTree CreateBVH() const;
   Poly::MeshArrangement::ContactGraph ComputeIntersections() const;
-  /// The same without triangles that are hidden, as far as it pays to find them.
-  Poly::MeshArrangement::ContactGraph FindOuterContacts();
+  /// Leaves out triangles that are hidden, as far as it pays to find them.
+  void FillMeshWithoutHidden();
+  /// Takes only the pieces that part the exterior from all else.
+  void FillMeshWithOuterTriangles(const Poly::MeshArrangement::IntersectionSearch& search);
   /// Returns the contacts that are left.
   Poly::MeshArrangement::ContactGraph DropEnclosedTriangles(
-      const Poly::MeshArrangement::ContactGraph& contacts);
+      const Poly::MeshArrangement::IntersectionSearch& search);
   std::vector<Batch> RunTriangulation(const Poly::MeshArrangement::ContactGraph& contacts) const;
   void FillMesh(const Poly::MeshArrangement::ContactGraph& contacts, std::vector<Batch> batches);
   void NumberNewPoints(std::vector<Batch>& batches);

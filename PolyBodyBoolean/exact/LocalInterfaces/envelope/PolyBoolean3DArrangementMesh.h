@@ -64,6 +64,12 @@ class ArrangementMesh final : public QORPolyMeshBase {
   VertexKey GetVertexKey(int vertex) const {
     return vertex <= _nbBaseVertices ? VertexKey::OfInput(vertex - 1) : _keys[vertex - _nbBaseVertices - 1];
   }
+  /// Returns the smallest key under which a vertex was added. It does not depend on the threads, once all of
+  /// them have added theirs.
+  VertexKey GetSmallestKey(int vertex) const {
+    return vertex <= _nbBaseVertices ? VertexKey::OfInput(vertex - 1)
+                                     : _smallestKeys[vertex - _nbBaseVertices - 1];
+  }
   /// A byte for whoever walks over the mesh.
   char& GetSideByte(int triangle) const { return _triangles[triangle].sideByte; }
   /// The pieces of a triangle of the base, from `first` to before `next`.
@@ -108,11 +114,12 @@ class ArrangementMesh final : public QORPolyMeshBase {
 
   const MeshAccess& _base;
   const int _nbBaseVertices, _nbBaseTriangles;
-  SegmentedArray<Triangle> _triangles;     ///< by number
-  SegmentedArray<Fan> _fans;               ///< by vertex
-  SegmentedArray<VertexKey> _keys;         ///< of the added vertices
-  std::vector<Replacement> _replacements;  ///< by triangle of the base
-  VertexCells _cells;                      ///< with the added vertices
+  SegmentedArray<Triangle> _triangles;      ///< by number
+  SegmentedArray<Fan> _fans;                ///< by vertex
+  SegmentedArray<VertexKey> _keys;          ///< by added vertex: the first one
+  SegmentedArray<VertexKey> _smallestKeys;  ///< by added vertex; guarded by the cells
+  std::vector<Replacement> _replacements;   ///< by triangle of the base
+  VertexCells _cells;                       ///< with the added vertices
 };
 
 }  // namespace Poly::Boolean3D

@@ -31,7 +31,6 @@ class LazyTriangulator {
   /// smallest number has the piece.
   struct CutTriangle {
     std::vector<int> neighbours;  ///< other triangles that meet it in more than a point
-    std::vector<int> overlaps;    ///< those that overlap it in its plane
     /// By edge of a piece: bit i says that neighbour i may hold it. Where there are too many neighbours, they
     /// have a tree instead.
     std::vector<std::uint64_t> holders;
@@ -58,10 +57,6 @@ class LazyTriangulator {
   /// Returns the piece of a triangle through which a line runs that crosses it, or 0 where another triangle
   /// of the plane has it.
   int FindPieceOn(const VerticalLine& line, int triangle) const;
-
-  /// Returns all contacts between triangles that are marked, in an order that depends on the marks alone.
-  /// Here triangles count from 0.
-  std::vector<Contact> CollectContacts(const std::vector<char>& isMarked, ThreadMode mode);
 
  private:
   /// A corner of a piece.

@@ -2,7 +2,8 @@
 
 #include <vector>
 
-#include "PolyMeshArrangementContact.h"
+#include "PolyMeshArrangementPiece.h"
+#include "PolyMeshArrangementVertexKey.h"
 #include "PolyThreadMode.h"
 
 namespace Poly::MeshArrangement {
@@ -11,16 +12,14 @@ class IntersectionSearch;
 class TriangleTree;
 struct MeshAccess;
 
-/// The triangles that can be reached from outside, with those that lie on them, and how they meet each other.
-/// An envelope can do without all others, whatever hides them: one closed surface, several together, or other
-/// parts of their own. Upright sheets that enclose nothing may be missing.
+/// The triangles of an arrangement that part the exterior from all else.
 struct OuterTriangles {
-  std::vector<char> isHidden;  ///< by triangle: it is none of these
-  std::vector<Contact> contacts;
+  std::vector<Piece> pieces;    ///< by ascending origin; corners are input points or, after these, new ones
+  std::vector<VertexKey> keys;  ///< of the new points
 };
 
 /// Spreads the exterior over the surface and cuts triangles only where it arrives. The work grows with the
-/// outer triangles, but each of them costs more than in an arrangement of all.
+/// triangles that can be reached from outside, but each of them costs more than in an arrangement of all.
 OuterTriangles FindOuterTriangles(const MeshAccess& mesh, const TriangleTree& tree,
                                   const IntersectionSearch& search, ThreadMode mode);
 

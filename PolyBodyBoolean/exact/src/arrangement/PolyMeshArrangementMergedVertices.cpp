@@ -35,20 +35,26 @@ void FindEqualPoints(const MeshAccess& mesh, const std::vector<VertexKey>& keys,
 
 }  // namespace
 
+std::vector<QORMathPoint> RoundPoints(const MeshAccess& mesh, const std::vector<VertexKey>& keys,
+                                      ThreadMode mode) {
+  std::vector<QORMathPoint> positions = LargeArray<QORMathPoint>(keys.size(), mode);
+  ForEachRange(
+      keys.size(), ExactGrain,
+      [&](std::size_t begin, std::size_t end, unsigned) {
+        for (std::size_t i = begin; i < end; ++i)
+          positions[i] = VertexPoint(mesh, keys[i]).Get().GetApproximation();
+      },
+      mode);
+  return positions;
+}
+
 MergedVertices::MergedVertices(const MeshAccess& mesh, std::vector<VertexKey> met, ThreadMode mode)
     : keys(std::move(met)) {
   numbers = Weld(
       keys, [](const VertexKey& key) { return key.GetHash(); }, mode);
   keys.shrink_to_fit();
   const int count = static_cast<int>(keys.size());
-  positions = LargeArray<QORMathPoint>(count, mode);
-  ForEachRange(
-      count, ExactGrain,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t i = begin; i < end; ++i)
-          positions[i] = VertexPoint(mesh, keys[i]).Get().GetApproximation();
-      },
-      mode);
+  positions = RoundPoints(mesh, keys, mode);
 
   std::vector<QORMathPoint> places = positions;
   const std::vector<int> placeOf = WeldPoints(places, mode);

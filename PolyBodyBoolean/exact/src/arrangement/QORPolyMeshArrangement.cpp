@@ -56,8 +56,12 @@ void KeepWhole(const MeshAccess& mesh, const ContactGraph& contacts, const Seams
 
 QORPolyMeshArrangement::QORPolyMeshArrangement(MeshAccess triangles, ThreadMode mode, std::ostream* timing)
     : _triangles(std::move(triangles)), _mode(mode), _timing(timing), _tree(CreateBVH()) {
-  const ContactGraph contacts = _triangles.dropsHidden ? FindOuterContacts() : ComputeIntersections();
-  FillMesh(contacts, RunTriangulation(contacts));
+  if (_triangles.dropsHidden) {
+    FillMeshWithoutHidden();
+  } else {
+    const ContactGraph contacts = ComputeIntersections();
+    FillMesh(contacts, RunTriangulation(contacts));
+  }
 }
 
 bool QORPolyMeshArrangement::IsCoplanarOptimDisabled() {
@@ -75,17 +79,27 @@ ContactGraph QORPolyMeshArrangement::ComputeIntersections() const {
   return ContactGraph(IntersectionSearch(_triangles, _tree, _mode).Run(), _triangles.Size());
 }
 
-ContactGraph QORPolyMeshArrangement::FindOuterContacts() {
-  const StageTimer timer("QORPolyMeshArrangement::FindOuterContacts", _timing);
+void QORPolyMeshArrangement::FillMeshWithoutHidden() {
   const IntersectionSearch search(_triangles, _tree, _mode);
-  if (!DoOuterTrianglesPay(_triangles, _tree, search))
-    return DropEnclosedTriangles(ContactGraph(search.Run(), _triangles.Size()));
-  OuterTriangles outer = FindOuterTriangles(_triangles, _tree, search, _mode);
-  _isDropped = std::move(outer.isHidden);
-  return ContactGraph(std::move(outer.contacts), _triangles.Size());
+  if (DoOuterTrianglesPay(_triangles, _tree, search)) return FillMeshWithOuterTriangles(search);
+  const ContactGraph contacts = DropEnclosedTriangles(search);
+  FillMesh(contacts, RunTriangulation(contacts));
 }
 
-ContactGraph QORPolyMeshArrangement::DropEnclosedTriangles(const ContactGraph& contacts) {
+void QORPolyMeshArrangement::FillMeshWithOuterTriangles(const IntersectionSearch& search) {
+  const StageTimer timer("QORPolyMeshArrangement::FillMeshWithOuterTriangles", _timing);
+  auto [pieces, keys] = FindOuterTriangles(_triangles, _tree, search, _mode);
+  _firstPieces = LargeArray<int>(_triangles.Size() + std::size_t{1}, _mode);
+  for (const Piece& piece : pieces) ++_firstPieces[piece.origin];
+  std::exclusive_scan(_firstPieces.begin(), _firstPieces.end(), _firstPieces.begin(), 0);
+  _pieces = std::move(pieces);
+  _newPositions = RoundPoints(_triangles, keys, _mode);
+  _newKeys = std::move(keys);
+}
+
+ContactGraph QORPolyMeshArrangement::DropEnclosedTriangles(const IntersectionSearch& search) {
+  const StageTimer timer("QORPolyMeshArrangement::DropEnclosedTriangles", _timing);
+  const ContactGraph contacts(search.Run(), _triangles.Size());
   _isDropped = FindEnclosedTriangles(_triangles, _tree, contacts, _mode);
   std::vector<Contact> left;
   for (int i = 0; i < contacts.Size(); ++i)

@@ -74,13 +74,18 @@ int ArrangementMesh::AddVertex(const VertexKey& key, const QORMathBox& box) {
   const auto isSame = [&](int vertex) {
     // A point in which many elements meet may have several keys.
     const VertexKey& other = _keys[vertex - _nbBaseVertices - 1];
-    return other == key || Exact::Compare(VertexPoint(_base, other), VertexPoint(_base, key)) == 0;
+    if (other != key && Exact::Compare(VertexPoint(_base, other), VertexPoint(_base, key)) != 0) return false;
+    VertexKey& smallest = _smallestKeys[vertex - _nbBaseVertices - 1];
+    smallest = std::min(smallest, key);
+    return true;
   };
   const auto add = [&] {
     const int vertex = _fans.Grow(1), number = vertex - _nbBaseVertices - 1;
     _fans[vertex] = {};
     _keys.Reserve(number + 1);
     _keys[number] = key;
+    _smallestKeys.Reserve(number + 1);
+    _smallestKeys[number] = key;
     return vertex;
   };
   return _cells.FindOrAdd(cells, isSame, add);

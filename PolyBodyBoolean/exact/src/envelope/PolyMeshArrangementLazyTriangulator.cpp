@@ -95,10 +95,12 @@ void LazyTriangulator::TriangulateTriangle(int triangle) {
   for (const Contact& contact : _leaves[_leafOf[number]].contacts) {
     if (contact.first != number && contact.second != number) continue;
     contacts.push_back(contact);
-    const int other = contact.GetOther(number) + 1;
-    if (contact.count > 1) cut->neighbours.push_back(other);
-    if (contact.IsOverlap()) cut->overlaps.push_back(other);
+    if (contact.count > 1) cut->neighbours.push_back(contact.GetOther(number) + 1);
   }
+  // The order in which they are drawn shapes the pieces.
+  std::sort(contacts.begin(), contacts.end(), [](const Contact& a, const Contact& b) {
+    return std::pair(a.first, a.second) < std::pair(b.first, b.second);
+  });
   const std::array<int, 3> corners = _pieces.GetCorners(triangle);
   for (int k = 0; k < 3; ++k)
     _pieces.ForEachFacetOfBar(corners[k], corners[(k + 1) % 3], [&](int other) {
@@ -241,37 +243,6 @@ zul::SharedPtr<QORBVHTree> LazyTriangulator::MakeTreeOfPieces(int triangle) cons
     items.push_back({_tree.ToFrame(box.GetLow(), box.GetHigh()), piece});
   }
   return MakeTree(std::move(items));
-}
-
-// ---- contacts ----
-
-std::vector<Contact> LazyTriangulator::CollectContacts(const std::vector<char>& isMarked, ThreadMode mode) {
-  constexpr std::size_t Grain = 64;
-  const QORBVHTree& nodes = _tree.GetRoot()->GetTree();
-  std::vector<std::vector<Contact>> parts(_leaves.size() / Grain + 1);
-  const auto collect = [&](int leaf, std::vector<Contact>& part) {
-    const QORBVHNodeConst& node = nodes.GetNode(leaf);
-    const auto isItemMarked = [&](const QORBVHItem& item) { return isMarked[item.number - 1]; };
-    if (!node.IsLeaf() || std::ranges::none_of(nodes.GetItems(node), isItemMarked)) return;
-    SearchOnDemand(leaf);
-    const std::ptrdiff_t first = std::ssize(part);
-    for (const Contact& contact : _leaves[leaf].contacts)  // those between two leaves are in both
-      if (_leafOf[contact.first] == leaf && isMarked[contact.first] && isMarked[contact.second])
-        part.push_back(contact);
-    std::sort(part.begin() + first, part.end(), [](const Contact& a, const Contact& b) {
-      return std::pair(a.first, a.second) < std::pair(b.first, b.second);
-    });
-  };
-  ForEachRange(
-      _leaves.size(), Grain,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t leaf = begin; leaf < end; ++leaf)
-          collect(static_cast<int>(leaf), parts[begin / Grain]);
-      },
-      mode);
-  std::vector<Contact> all;
-  for (const std::vector<Contact>& part : parts) all.insert(all.end(), part.begin(), part.end());
-  return all;
 }
 
 }  // namespace Poly::MeshArrangement

@@ -15,6 +15,7 @@
 #include "PolyMeshArrangementOuterTriangles.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cfloat>
 
 #include "PolyBoolean3DArrangementMesh.h"
@@ -25,6 +26,7 @@
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementTree.h"
 #include "PolyMeshArrangementVerticalLine.h"
+#include "PolyWeld.h"
 
 namespace Poly::MeshArrangement {
 
@@ -58,11 +60,7 @@ class ExteriorFlood {
         }
       done += count;
     }
-    std::vector<char> isOuter = MarkOuterTriangles();
-    OuterTriangles result{{}, _triangulator.CollectContacts(isOuter, _mode)};
-    for (char& isMarked : isOuter) isMarked = !isMarked;
-    result.isHidden = std::move(isOuter);
-    return result;
+    return KeepEnvelope();
   }
 
  private:
@@ -156,20 +154,53 @@ class ExteriorFlood {
     return FacesDown(_mesh, triangle - 1) ? ParallelPropagator::Back : ParallelPropagator::Front;
   }
 
-  /// Triangles that lie on an outer one count, too: the arrangement chooses later whose pieces stay. Here
-  /// they count from 0.
-  std::vector<char> MarkOuterTriangles() const {
-    std::vector<char> isOuter(_mesh.Size());
-    for (int t = 1; t <= _mesh.Size(); ++t) {
-      const auto [first, next] = _pieces->GetReplacement(t);
-      bool isReached = first == 0 && _pieces->GetSideByte(t);
-      for (int piece = first; piece < next && !isReached; ++piece) isReached = _pieces->GetSideByte(piece);
-      if (!isReached) continue;
-      isOuter[t - 1] = true;
-      if (const auto* const cut = _triangulator.GetCut(t))
-        for (const int other : cut->overlaps) isOuter[other - 1] = true;
-    }
-    return isOuter;
+  /// Calls `visit` for the pieces of a triangle, which may be the triangle itself.
+  template <class Visit>
+  void ForEachPiece(int triangle, const Visit& visit) const {
+    const auto [first, next] = _pieces->GetReplacement(triangle);
+    if (first == 0) visit(triangle);
+    for (int piece = first; piece < next; ++piece) visit(piece);
+  }
+
+  /// Hands out the pieces that have the exterior on one side.
+  OuterTriangles KeepEnvelope() const {
+    OuterTriangles result;
+    result.pieces = Gather<Piece>(_mesh.Size(), _mode, [&](int i, std::vector<Piece>& found) {
+      ForEachPiece(i + 1, [&](int piece) {
+        if (_propagator.IsReached(piece, ParallelPropagator::Front) !=
+            _propagator.IsReached(piece, ParallelPropagator::Back))
+          found.push_back({_pieces->GetCorners(piece), _mesh.multiplicities[i], i});
+      });
+    });
+    TransferVertices(result);
+    return result;
+  }
+
+  /// Numbers the corners anew. New points come in the order in which an arrangement of all triangles would
+  /// meet them: that decides which of them stay where rounding leaves a choice.
+  void TransferVertices(OuterTriangles& result) const {
+    const int nbInputs = static_cast<int>(_mesh.points.size());
+    std::vector<int> numbers = LargeArray<int>(_pieces->GetMaxVertexIndex() + std::size_t{1}, _mode);
+    ForEachIndex(result.pieces.size(), _mode, [&](int i) {
+      for (const int corner : result.pieces[i].corners)
+        if (corner > nbInputs) std::atomic_ref(numbers[corner]).store(1, std::memory_order_relaxed);
+    });
+    std::vector<int> vertices = Gather<int>(_mesh.Size(), _mode, [&](int i, std::vector<int>& found) {
+      ForEachPiece(i + 1, [&](int piece) {
+        for (const int corner : _pieces->GetCorners(piece))
+          if (numbers[corner] != 0) found.push_back(corner);
+      });
+    });
+    Weld(
+        vertices, [](int vertex) { return vertex * 0x9E3779B97F4A7C15u >> 32; }, _mode);
+    result.keys.resize(vertices.size());
+    ForEachIndex(vertices.size(), _mode, [&](int i) {
+      result.keys[i] = _pieces->GetSmallestKey(vertices[i]);
+      numbers[vertices[i]] = nbInputs + i;
+    });
+    ForEachIndex(result.pieces.size(), _mode, [&](int i) {
+      for (int& corner : result.pieces[i].corners) corner = corner > nbInputs ? numbers[corner] : corner - 1;
+    });
   }
 
   const MeshAccess& _mesh;
