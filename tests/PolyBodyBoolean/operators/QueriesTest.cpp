@@ -9,6 +9,7 @@
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCellWalks.h"
 #include "PolyOverlayConformalQueries.h"
+#include "PolyOverlayContactClusters.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -22,13 +23,17 @@
 #include "PolyOverlayOrderings.h"
 #include "PolyOverlayOverlappingTriangles.h"
 #include "PolyOverlayPermanentClusterManager.h"
+#include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTipConversion.h"
+#include "PolyOverlayTipFaceCellIterator.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTolerantPoints.h"
 #include "PolyOverlayTriangleBelowPoint.h"
 #include "PolyOverlayTriangleContactIterators.h"
+#include "PolyOverlayTriangleListTable.h"
 #include "PolyOverlayTrianglePairOperators.h"
 #include "PolyOverlayTrianglePairTable.h"
 #include "PolyOverlayTrianglePointTable.h"
@@ -36,10 +41,13 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayVoxels.h"
+#include "PolyOverlayWindingState.h"
 #include "QORBVHTree.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayExactConformity.h"
+#include "QORPolyVertexEdgeIterator.h"
+#include "QORPolyVertexFaceIterator.h"
 
 namespace test {
 namespace {
@@ -246,6 +254,114 @@ TEST_F(Overlay, CellsAnswerForTheirVerticesAndBars) {
   }
 }
 
+TEST_F(Overlay, CellsLeadToTheirNeighbours) {
+  int nbEdges = 0;
+  ForEachEdgeAll(*overlay, [&](QORPolyOverlayEdge* edge) {
+    ++nbEdges;
+    int nbFaces = 0;
+    ForEachEdgeFace(edge, {}, [&](QORPolyOverlayFace* face) {
+      ++nbFaces;
+      EXPECT_EQ(GetOrCreateFaceCell(edge->operand, face->GetPolyFace()), face);
+      EXPECT_NE(CellLess(face, edge), CellLess(edge, face));
+      const QORIPolySurfaceVertexLine* const line = face->GetEdgeLineOfEdgeCell(edge);
+      EXPECT_TRUE(line && edge->IsEditable());
+      return S_OK;
+    });
+    EXPECT_EQ(nbFaces, 2);
+    return S_OK;
+  });
+  EXPECT_EQ(nbEdges, 2 * 12);
+
+  for (const QORPolyOverlayOperand* const operand : overlay->GetOperands())
+    for (QORPolyOverlayVertex* const vertex : operand->vertices) {
+      std::set<QORPolyOverlayEdge*> edges;
+      ForEachVertexEdgeCell(vertex, {}, [&](QORPolyOverlayEdge* edge) {
+        edges.insert(edge);
+        return S_OK;
+      });
+      EXPECT_EQ(edges.size(), 3u);
+      for (QORPolyVertexEdgeIterator walk(vertex->GetPolyVertex()); !walk.End(); ++walk) {
+        const QORPolyOverlayEdge* const edge = operand->FindEdge(walk.GetEdge());
+        const int onCurve = GetCurveVertexOfWalkPoint(vertex, walk);
+        QORMathPoint position;
+        edge->GetVertexPosition(onCurve, position);
+        EXPECT_EQ(position, vertex->position);
+        int number = -1;
+        EXPECT_EQ(GetBodyCellOfVertex(edge, onCurve, number), vertex->cell);
+        EXPECT_EQ(number, 0);
+      }
+
+      std::map<const QORPolyOverlayFace*, int> inFaces;
+      for (QORPolyVertexFaceIterator walk(vertex->GetPolyVertex()); !walk.End(); ++walk)
+        inFaces[operand->FindFace(walk.GetFace())] = GetFaceVertexOfWalkPoint(walk);
+      EXPECT_EQ(inFaces.size(), 3u);
+      for (TipFaceCellIterator walk(vertex->tip); !walk.IsDone(); walk.Next())
+        EXPECT_EQ(inFaces.at(walk.GetFaceCell()), walk.GetVertexIndex());
+      for (const QORPolyOverlayFace* const face : operand->faces) {
+        const QORPolySurfaceVertex* const point = face->GetFacePointAtPolyVertex(vertex->GetPolyVertex());
+        ASSERT_EQ(point != nullptr, inFaces.contains(face));
+        if (point) {
+          EXPECT_EQ(point->GetSurfaceVertex(), inFaces.at(face));
+        }
+      }
+    }
+}
+
+TEST_F(Overlay, TipsAndContactsNameEachOther) {
+  std::set<std::set<Place>> sides;  // of the triangles
+  for (const PolyOverlay::Triangle& key : triangles) {
+    QORPolyOverlayTriangle* const triangle = FaceOf(key)->GetOrAddTriangle(key.triangle);
+    EXPECT_EQ(GetExplicitTriangle(triangle), triangle);
+    for (int i = 0; i < 3; ++i) sides.insert({At(triangle->corner[i]), At(triangle->corner[(i + 1) % 3])});
+    const std::set<Place> corners = CornersOf(*overlay, key);
+    for (QORPolyOverlayTip* const tip : overlay->Tips())
+      EXPECT_EQ(IsTriangleCornerTip(tip, triangle),
+                GetMinTip(tip) == tip && corners.contains(At(tip->position)));
+  }
+
+  const std::vector<QORPolyOverlayPoint*> points = overlay->Points().ToVector();
+  for (QORPolyOverlayTip* const tip : overlay->Tips()) {
+    std::vector<QORPolyOverlayPoint*> listed;
+    CollectFirstLinkValues(tip, listed);
+    std::set<QORPolyOverlayPoint*> expected;
+    for (QORPolyOverlayPoint* const point : points)
+      for (const QORPolyCopoint& side : point->side)
+        if (side.support == tip) expected.insert(point);
+    EXPECT_EQ(std::set(listed.begin(), listed.end()), expected);
+    for (QORPolyOverlayTip* const other : overlay->Tips()) {
+      if (other == tip) continue;
+      const QORPolyCopoint* const side = GetTipContactSide(tip, other);
+      EXPECT_EQ(side != nullptr, std::ranges::any_of(expected, [&](const QORPolyOverlayPoint* point) {
+                  return point->side[0].support == other || point->side[1].support == other;
+                }));
+      if (side) {
+        EXPECT_TRUE(side->support == tip && side->GetMate()->support == other);
+      }
+    }
+  }
+  for (const QORPolyOverlayPoint* const p : points) {
+    const QORPolyOverlayTip* const tip = GetTipOfSide(&p->side[0]);
+    ASSERT_TRUE(tip);
+    for (QORPolyOverlayFace* const face : tip->GetOperand()->faces) {
+      QORMathPoint position;
+      const int vertex = GetCopointVertexInFace(&p->side[0], face);
+      if (vertex) face->mesh->GetVertexPosition(vertex, position);
+      EXPECT_TRUE(vertex ? position == tip->position : !IsSubCellOf(tip->cell, face));
+    }
+    for (const QORPolyOverlayPoint* const q : points) {
+      const QORPolyOverlayTip* const other = GetTipOfSide(&q->side[0]);
+      EXPECT_EQ(ArePointTipsJoined(p, q), tip->GetOperand() == other->GetOperand() && tip != other &&
+                                              sides.contains({At(tip->position), At(other->position)}));
+    }
+  }
+
+  for (const QORPolyOverlaySegment* const a : overlay->Segments())
+    for (const QORPolyOverlaySegment* const b : overlay->Segments()) {
+      EXPECT_EQ(CompareContacts(a, b), -CompareContacts(b, a));
+      EXPECT_EQ(CompareContacts(a, b) == 0, a == b);
+    }
+}
+
 TEST_F(Overlay, ContactsBetweenOtherElementsAreMadeOnRequest) {
   // On top of the first cube, and a wall of the second one.
   std::vector<PolyOverlay::Triangle> tops, walls;
@@ -265,7 +381,26 @@ TEST_F(Overlay, ContactsBetweenOtherElementsAreMadeOnRequest) {
   ASSERT_EQ(overlay->AddPatchBetweenTriangles(FaceOf(tops[0]), tops[0].triangle, FaceOf(tops[3]),
                                               tops[3].triangle, {}, patch),
             S_OK);
-  EXPECT_FALSE(patch->flags & QORPolyOverlayPatch::Opposite);
+  EXPECT_FALSE(patch->flags & QORPolyOverlayPatch::Opposite || HasPermanentFlag(patch));
+  patch->SetPermanent();
+  EXPECT_TRUE(HasPermanentFlag(patch));
+  double nearest = 100;  // from the top of the first cube to the far wall of the second
+  for (const PolyOverlay::Triangle& top : tops)
+    for (const PolyOverlay::Triangle& wall : walls)
+      if (FaceOf(top)->operand->index == 0)
+        nearest =
+            std::min(nearest, GetTrianglesSquareDistance(FaceOf(top)->GetOrAddTriangle(top.triangle),
+                                                         FaceOf(wall)->GetOrAddTriangle(wall.triangle)));
+  EXPECT_EQ(nearest, 4);
+
+  // A point between two tips that remembers where two other elements met.
+  QORPolyOverlayPoint source, *point = nullptr;
+  const double middle[3] = {0.5, 0.25, 0.25};
+  for (const int i : {0, 1}) source.side[i].SetSupportAndCoordinates(patch->GetSupport(i), middle, true);
+  QORPolyOverlayTip *const a = GetTip(patch->GetSupport(0), 0), *const b = GetTip(patch->GetSupport(1), 1);
+  ASSERT_EQ(AddTipTipPoint(*overlay, source, a, b, point), S_OK);
+  EXPECT_TRUE(point->GetSupport(0) == a && point->GetSupport(1) == b);
+  for (const int i : {0, 1}) EXPECT_EQ(point->side[i].GetPosition(), source.side[i].GetPosition());
 
   KeySet<PolyOverlay::Triangle> keys;
   for (const auto& [mode, expected] :
@@ -307,6 +442,27 @@ TEST_F(Overlay, NumbersOfAFaceAreSetTogetherOrNotAtAll) {
   }
   cut.ResetVolumes();
   EXPECT_FALSE(cut.volumePairs);
+
+  // The triangle is turned over by now.
+  int jumps[2] = {};
+  ASSERT_EQ(SetTriangleOrientedFirstWN(&cut, triangle, 5, 1), S_OK);
+  EXPECT_EQ(GetFirstWNPair(&cut, triangle, jumps), S_OK);
+  EXPECT_TRUE(jumps[0] == 1 && jumps[1] == -5);
+  for (QORPolyOverlayFace* const face : {&whole, &cut}) face->ResetAllWN();
+  for (const int operand : {0, 1})
+    EXPECT_FALSE(whole.side[operand].fixed || states.GetSideFlag(triangle, operand));
+  states.SetSided(triangle, true);
+  EXPECT_TRUE(states.IsKept(triangle));
+  states.ClearSided(triangle);
+  EXPECT_TRUE(states.GetSideCount(triangle) == 0 && !states.IsKept(triangle));
+  cut.SetTriangleBarMark(triangle, 2);
+  cut.ClearTriangleBarMarks(triangle);
+  EXPECT_FALSE(cut.TestTriangleBarMark(triangle, 2));
+
+  FiliationList filiation;
+  for (const int count : {1, 2}) TriangleListTable::SetEntry(filiation, &cut, -count, count);
+  TriangleListTable::SetEntry(filiation, &whole, 1, -1);
+  EXPECT_EQ(filiation, (FiliationList{{&cut, -2, 2}, {&whole, 1, -1}}));
 }
 
 TEST_F(Overlay, SizesAndMeansOfElements) {

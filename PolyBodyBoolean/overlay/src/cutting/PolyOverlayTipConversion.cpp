@@ -35,9 +35,10 @@ HRESULT AddTipAt(QORPolyBodyOverlay& overlay, const QORPolyCopoint& side, QORPol
   return AddPointOnElement(overlay, tip, side.support, true, side.weight, link);
 }
 
-/// Adds a point like `source` whose sides lie on these tips; a side without a tip stays as it is.
+/// Adds a point like `source` whose sides lie on these tips; a side without a tip stays as it is. The others
+/// move to the places of their tips, or keep their own.
 HRESULT AddPointLike(QORPolyBodyOverlay& overlay, const QORPolyOverlayPoint& source,
-                     QORPolyOverlayTip* const tips[2], QORPolyOverlayPoint*& point) {
+                     QORPolyOverlayTip* const tips[2], bool movesToTips, QORPolyOverlayPoint*& point) {
   QORPolyOverlayPoint prototype;
   if (source.flags & QORPolyOverlayPoint::OwnPosition) prototype.SetPosition(source.position);
   for (const int i : {0, 1}) {
@@ -46,7 +47,7 @@ HRESULT AddPointLike(QORPolyBodyOverlay& overlay, const QORPolyOverlayPoint& sou
       continue;
     }
     prototype.side[i].SetSupport(tips[i]);
-    prototype.side[i].SetPosition(tips[i]->position);
+    prototype.side[i].SetPosition(movesToTips ? tips[i]->position : source.side[i].GetPosition());
   }
   return overlay.AddPoint(prototype, point);
 }
@@ -159,7 +160,7 @@ HRESULT MakeTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* oper
     if (tips[i]) continue;
     if (const HRESULT code = AddTipAt(overlay, side, tips[i]); FAILED(code)) return code;
   }
-  const HRESULT code = AddPointLike(overlay, source, tips, point);
+  const HRESULT code = AddPointLike(overlay, source, tips, /*movesToTips=*/true, point);
   if (point) point->UpdateFlags(&source);
   return code;
 }
@@ -167,7 +168,7 @@ HRESULT MakeTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* oper
 HRESULT AddTipTipPoint(QORPolyBodyOverlay& overlay, const QORPolyOverlayPoint& source, QORPolyOverlayTip* a,
                        QORPolyOverlayTip* b, QORPolyOverlayPoint*& point) {
   QORPolyOverlayTip* const tips[2] = {a, b};
-  return AddPointLike(overlay, source, tips, point);
+  return AddPointLike(overlay, source, tips, /*movesToTips=*/false, point);
 }
 
 HRESULT MakeTipTipSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
