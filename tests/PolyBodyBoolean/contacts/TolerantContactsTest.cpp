@@ -2,6 +2,7 @@
 
 #include "Overlays.h"
 #include "PolyOverlayContactOperator.h"
+#include "PolyOverlayContactRecord.h"
 #include "PolyOverlayCurves.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPatchCycles.h"
@@ -69,6 +70,26 @@ TEST(TolerantContacts, EachPairOfNearFeaturesGivesOnePointAndOverlapsComeInOrder
       for (const QORPolyOverlaySegment* segment : overlay->Segments())
         EXPECT_TRUE(segment->GetSupport(0)->IsBar() || segment->GetSupport(1)->IsBar());
     }
+}
+
+TEST(TolerantContacts, WithoutOrderingTheCornersOfAnOverlapComeAsTheyAreFound) {
+  const double h = 0.4 * Tolerance;
+  const auto overlay = test::MakeOverlay(Ground, OneTriangle({4, 4, h}, {-2, 4, -h}, {4, -2, h}));
+  QORPolyOverlayContactDetector detector(*overlay);
+  detector.SetTolerance(Tolerance);
+  for (const bool isOrdered : {true, false}) {
+    for (const int side : {0, 1}) {
+      TriangleGeometryRecord triangle;
+      const PolyOverlay::Triangle key(overlay->GetOperand(side)->faces[0], 1);
+      ASSERT_EQ(FillGeometryRecord(*overlay, key, triangle), S_OK);
+      ASSERT_EQ(detector.SetSide(side, triangle), S_OK);
+    }
+    detector.SetNoPolygonOrdering(!isOrdered);
+    ContactRecord record;
+    ASSERT_EQ(detector.ComputeContact(record), S_OK);
+    EXPECT_EQ(record.points.size(), 6u);
+    EXPECT_EQ(record.flags, isOrdered ? ContactRecord::SameOrientation : 0u);
+  }
 }
 
 /// Five vertices of a sheet, each on a point with a vertex of a second sheet.

@@ -85,6 +85,52 @@ TEST_F(ShiftedCubes, AFloodBuildsTheUnionWithEitherKindOfEdges) {
   }
 }
 
+TEST_F(ShiftedCubes, AFloodMayStopWhereTheCubesCross) {
+  struct Counter : TrianglePropagator::Observer {
+    HRESULT Begin(QORPolyOverlayFace*, int) override {
+      ++nbRuns;
+      return S_OK;
+    }
+    int nbRuns = 0;
+  };
+  const std::pair<PropagatorAroundBars::Process, int> cases[] = {{PushEachCrossedTriangle, 1},
+                                                                 {PushSingleCrossedTriangle, 4}};
+  for (const auto& [process, expected] : cases) {
+    const auto counter = zul::MakeShared<Counter>();
+    ASSERT_GE(Propagate(*overlay, nullptr, nullptr, &process, counter.get(), nullptr, nullptr, false), 0);
+    EXPECT_EQ(counter->nbRuns, expected);
+  }
+}
+
+TEST_F(ShiftedCubes, AnOperandCanBeBuiltFaceByFaceAndTurnedOver) {
+  QORPolyOverlayBodyBuilder builder(*overlay, nullptr, nullptr, false, nullptr);
+  QORSetOfInt operands;
+  operands.Insert(1);
+  ASSERT_EQ(builder.BeginBody(operands, solid, false, true, false), S_OK);
+  const auto observer = zul::MakeShared<FaceBuilderTriPropagationObserver>(&builder, -1);
+  observer->SetFixedTag(-1);
+  const PropagatorAroundBars::Process process = PushEachCrossedTriangle;
+  const auto staysInFace = [&](QORPolyOverlayFace* face, int triangle) {
+    return observer->IsCurrentFace(face, triangle);
+  };
+  TrianglePropagator flood(
+      zul::MakeShared<PropagatorAroundBars>(staysInFace, &process, nullptr, nullptr).get());
+  flood.AddObserver(observer.get());
+  {
+    const FloodScope scope(*overlay);
+    for (QORPolyOverlayFace* const face : overlay->GetOperand(1)->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        if (!face->IsTriangleVisited(triangle)) {
+          ASSERT_GE(flood.RunFromTriangle(face, triangle), 0);
+        }
+  }
+  QORPolyBody* made = nullptr;
+  ASSERT_EQ(builder.EndBody(made), S_OK);
+  const BodyPtr result = BodyPtr::Attach(made);
+  EXPECT_EQ(result->GetNbFaces(), 6);
+  EXPECT_NEAR(Volume(ToSoup(*result)), -64, 1e-12);
+}
+
 TEST_F(ShiftedCubes, ACutOperandIsRebuiltWithItsOwnCells) {
   QORSetOfInt operands;
   operands.Insert(1);

@@ -2,6 +2,7 @@
 
 #include "Bodies.h"
 #include "Measures.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserver.h"
@@ -71,6 +72,30 @@ TEST(GriddedBoolean, UntouchedFacesAreCopiedAndACutFaceFallsIntoPieces) {
       Combine(block, BoxBody({-2, -1, 2}, {-1, 5, 5}), QORPolyBoolean::eBooleanSubtraction, &mirror);
   EXPECT_EQ(slot->GetNbFaces(), 10);
   EXPECT_NEAR(VolumeOf(slot), 56, 1e-12);
+}
+
+TEST(GriddedBoolean, TellsWhichFaceFallsIntoPieces) {
+  struct Listener : QORPolyBodyGriddedBoolean::FaceSplitListener {
+    void ReactToSplitFace(const QORIPolyMesh& mesh, int piece, std::span<const int> pieces) override {
+      double area = 0;
+      for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+        QORMathPoint a, b, c;
+        mesh.GetTrianglePoints(triangle, a, b, c);
+        if (pieces[triangle] == piece) area += ((b - a) ^ (c - a)).Norm() / 2;
+      }
+      areas.push_back(area);
+    }
+    std::vector<double> areas;
+  } listener;
+  // The top of the block is cut into strips of width 1 and 2, and only one of them is told.
+  const Body block = BoxBody({0, 0, 0}, {4, 4, 4}), tool = BoxBody({1, -1, 2}, {2, 5, 5});
+  QORPolyBodyGriddedBoolean boolean(*block, nullptr, *tool, nullptr);
+  boolean.SetFaceSplitListener(&listener);
+  QORPolyBody* result = nullptr;
+  ASSERT_EQ(boolean.Run(QORPolyBoolean::eBooleanSubtraction, result, nullptr), S_OK);
+  result->Release();
+  ASSERT_EQ(listener.areas.size(), 1u);
+  EXPECT_TRUE(listener.areas[0] == 4 || listener.areas[0] == 8) << listener.areas[0];
 }
 
 }  // namespace

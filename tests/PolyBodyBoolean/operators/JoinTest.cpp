@@ -10,12 +10,15 @@
 #include "Origins.h"
 #include "Overlays.h"
 #include "PolyOverlayCurveRegularizer.h"
+#include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayImplicitSegments.h"
 #include "PolyOverlayIterators.h"
 #include "PolyThreadLimit.h"
+#include "QORBVHTree.h"
 #include "QORPolyBodyNaryJoin.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyOverlayBarStitcher.h"
+#include "QORPolyOverlayEdgeStitcher.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORZULOverlayLevels.h"
 
@@ -300,6 +303,26 @@ TEST(EdgePriorities, TheLongestLoopsOfAllFacesComeFirst) {
   for (const QORPolyOverlayEdge* edge : PolyOverlay::CollectEdgeCells(*overlay))
     nbVertices[*numbers.Find(edge)] = edge->curve->GetNbVertices();
   EXPECT_EQ(nbVertices, std::vector({21, 9, 5}));
+}
+
+TEST(EdgeStitcher, ContactsRunAlongTheEdgeWithTheSmallerNumber) {
+  test::Random random(2);
+  const test::Soup sheet = test::Sheet(1, 1, 2, 2, 0, random);
+  const test::Soup beside = test::Moved(sheet, QORMathTransformation(QORMathVector(1.004, 0, 0)));
+  const QORPolyBodyJoinOptions options = OptionsAt(0);
+  for (const int first : {0, 1}) {
+    const test::OverlayPtr overlay = test::MakeOverlay({MakeSheet(sheet), MakeSheet(beside)}, options);
+    QORMapOfPtrToInt numbers;
+    for (const QORPolyOverlayEdge* edge : PolyOverlay::CollectEdgeCells(*overlay))
+      numbers.Insert(edge, edge->operand->index != first);
+    QORPolyOverlayEdgeStitcher stitcher(options);
+    stitcher.SetPriorities(numbers);
+    const auto tree = PolyOverlay::BuildOperandBVHTree(*overlay, 1, PolyOverlay::AllOperands);
+    ASSERT_EQ(stitcher.StitchEdgesInTree(*overlay, *tree, nullptr), S_OK);
+    EXPECT_EQ(overlay->GetNbSegments(), 2u);
+    for (const QORPolyOverlaySegment* const segment : overlay->Segments())
+      EXPECT_EQ(segment->GetSupport(0)->GetOperand()->index, first);
+  }
 }
 
 TEST(CurveRegularizer, ACurveEndsWhereItsNextBarTouchesTheLast) {

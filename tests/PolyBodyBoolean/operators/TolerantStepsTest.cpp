@@ -10,6 +10,7 @@
 #include "PolyOverlayPointChainCollector.h"
 #include "PolyOverlayRouting.h"
 #include "PolyOverlayTransitivity.h"
+#include "QORPolyOverlayTriangulatorN.h"
 
 namespace {
 
@@ -67,6 +68,17 @@ TEST_P(TolerantBars, ThatAChainOfSegmentsJoinsAreJoinedDirectly) {
   EXPECT_TRUE(test::IsConsistent(*overlay));
 }
 INSTANTIATE_TEST_SUITE_P(ByClustersOrTips, TolerantBars, testing::Bool());
+
+TEST(TriangulatorOptions, ATriangulatorClustersTipsOrOnlyTakesThePositionsOfAnother) {
+  QORPolyOverlayTriangulatorN::Options options;
+  EXPECT_FALSE(options.GetTolerance() || options.GetTipClusterTolerance());
+  double distance = 0;
+  options.SetTipClusterTolerance(0.5, /*withContactMode=*/false);
+  EXPECT_TRUE(options.GetTipClusterTolerance(&distance) && distance == 0.5);
+  options.SetTolerance({}, 0.25, /*withContactMode=*/true);
+  EXPECT_TRUE(options.GetTolerance(&distance) && distance == 0.25);
+  EXPECT_FALSE(options.GetTipClusterTolerance());
+}
 
 TEST(TolerantSteps, AWholeEdgeIsLaidOnTheTrianglesUnderIt) {
   test::Random random(1);

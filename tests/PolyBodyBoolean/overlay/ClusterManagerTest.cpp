@@ -72,6 +72,11 @@ TEST_F(ClusterManager, APositionIsComputedOnceUntilItsClusterChanges) {
   EXPECT_EQ(nbCalls, 1);
   Join(tips[3], tips[2]);
   EXPECT_EQ(positions.GetPosition(tips[0]).x, 4);
+  EXPECT_EQ(positions.MakePositionFunction()(tips[3]).x, 4);
+  EXPECT_EQ(manager->GetTrackedElements(tips[3]).CountElements(), 4);
+  EXPECT_TRUE(manager->AreTipClustersBuilt());
+  manager->Deactivate();
+  EXPECT_FALSE(manager->AreTipClustersBuilt());
 }
 
 TEST_F(ClusterManager, TipsOfOneClusterOnOneBarOrTriangleBecomeOne) {
