@@ -224,11 +224,22 @@ TEST(Spaces, StepsThatCannotBeCountedAreNone) {
   QORPolyUniformRandomGenerator generator;
   const auto space = world.MakeSpace(generator);
   const auto a = space->CreatePosition({0, 0}, false), b = space->CreatePosition({3, 4}, false);
+  /// Makes as many configurations as it is asked for.
+  struct Obedient : QORPolyPPCartesianProduct {
+    using QORPolyPPCartesianProduct::QORPolyPPCartesianProduct;
+    std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition&, const QORPolyPPPosition&,
+                                                  unsigned count) const override {
+      EXPECT_LE(count, MaxInterpolationSteps);
+      return {};
+    }
+  };
+  const auto obedient = zul::MakeShared<Obedient>(QORPolyPPCartesianProduct::Factors());
   EXPECT_EQ(space->GetInterpolationStep(*a, *b, 1.5, true), 3u);
   EXPECT_EQ(space->GetInterpolationStep(*a, *a, 1.5, true), 0u);
   for (const double step : {0.0, -1.0, std::nan(""), 1e-300}) {
     EXPECT_EQ(space->GetInterpolationStep(*a, *b, step, true), ~0u);
     EXPECT_TRUE(space->Interpolates(*a, *b, step, true).empty());
+    EXPECT_TRUE(obedient->Interpolates(*a, *b, step, true).empty());
     test::WorldChecker checker(world);  // no walls: everything would be free
     checker.SetDistanceScale(step);
     QORPolyPPPositionPtr lastValid;

@@ -215,7 +215,8 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const 
                                                                           const QORPolyPPPosition& b,
                                                                           double step,
                                                                           bool useDistance) const {
-  return Interpolates(a, b, GetInterpolationStep(a, b, step, useDistance));
+  const unsigned count = GetInterpolationStep(a, b, step, useDistance);
+  return Interpolates(a, b, count == Uncountable ? 0 : count);
 }
 
 std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const QORPolyPPPosition& a,
