@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <utility>
@@ -11,6 +12,8 @@
 #include "Bodies.h"
 #include "Holes.h"
 #include "Measures.h"
+#include "PolyHWOClosedSurfaces.h"
+#include "PolyOverlayKeys.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOperandInfo.h"
@@ -57,6 +60,35 @@ Soup WithTornCorner(const Soup& solid, const QORMathPoint& corner, const QORMath
   }
   for (QORMathPoint& point : torn.points) point = point + move;
   return Together({Welded(rest), Welded(torn)});
+}
+
+/// The wall ends nowhere inside the hole, but encloses nothing with the ring either.
+TEST(LostParts, AWallAcrossTheHoleOfARingIsNoLostSolid) {
+  const Soup ring = Torus({0, 0, 0}, 3, 1, 12, 8);
+  const Soup wall{{{-5, -5, 0.125}, {5, -5, 0.125}, {5, 5, 0.125}, {-5, 5, 0.125}}, {{0, 1, 2}, {0, 2, 3}}};
+  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
+                          Options::ContactIterativeOffsetFilter, Options::ContactExactConformity}) {
+    SCOPED_TRACE(mode);
+    const Soup healed = Heal(Together({ring, wall}), MakeOptions(mode, 1e-3), S_FALSE);
+    EXPECT_TRUE(IsManifold(healed));
+    EXPECT_NEAR(Volume(healed), Volume(ring), 1e-9);
+  }
+}
+
+/// One wall across a tube, or across the hole of the ring that it makes, parts nothing. Two of them do.
+TEST(LostParts, WallsThatPartSpaceBelongToClosedSurfaces) {
+  using Corners = std::vector<std::array<int, 3>>;
+  const Soup ring = Torus({0, 0, 0}, 3, 1, 3, 3);
+  for (const auto& [walls, arePartOfClosed] : {std::pair(Corners{{0, 1, 2}}, false),
+                                               {Corners{{0, 3, 6}}, false},
+                                               {Corners{{0, 1, 2}, {3, 4, 5}}, true}}) {
+    std::vector<std::array<PolyOverlay::Tip, 3>> triangles;
+    for (const Corners& part : {ring.triangles, walls})
+      for (const auto& [a, b, c] : part) triangles.push_back({{{1, a}, {1, b}, {1, c}}});
+    std::vector<bool> expected(ring.triangles.size(), true);
+    expected.insert(expected.end(), walls.size(), arePartOfClosed);
+    EXPECT_EQ(Poly::HWO::FindClosedSurfaces(triangles), expected);
+  }
 }
 
 /// A hole and a crack have their border in common. A lid over both would cut off a part of the solid.

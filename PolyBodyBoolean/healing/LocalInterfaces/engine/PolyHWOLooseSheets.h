@@ -13,8 +13,8 @@ struct LooseSheets {
   /// Of those that are no fins: flat or narrow ones that hang on a solid, but do not stand over one of its
   /// lids. The others may have been solids, or their sides.
   double withoutFins = 0;
-  /// Of those without a free border. They do enclose something, but rounding has let triangles cross there,
-  /// so that the inside seems to be one with the outside.
+  /// Of those in closed surfaces. They do enclose something, but rounding has let triangles cross there, so
+  /// that the inside seems to be one with the outside.
   double leaking = 0;
   /// The surface of the solids.
   double ofSolids = 0;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "PolyDisjointSets.h"
+#include "PolyHWOClosedSurfaces.h"
 #include "PolyOverlayCracks.h"
 #include "PolyOverlayGapCurves.h"
 #include "PolyOverlayIterators.h"
@@ -187,6 +188,30 @@ void ForEachTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit) {
     }
 }
 
+/// Returns true for a triangle that stands in the outer space, unless it is a wall whose two sides are one.
+bool IsLooseSheet(QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+  if (back != OuterVolume || front != OuterVolume || IsTriangleKept(face, triangle) ||
+      !IsPermanentRef(face, triangle))
+    return false;
+  const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
+  return !record || record->Patches().begin() == record->Patches().end();
+}
+
+double GetSheetAreaInClosedSurfaces(const QORPolyBodyOverlay& overlay) {
+  std::vector<std::array<Tip, 3>> triangles;
+  std::vector<double> sheetAreas;  // 0 for what is no loose sheet
+  ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+    if (IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle)) return;
+    GetTrianglePermanentRefKeys(face, triangle, triangles.emplace_back().data());
+    sheetAreas.push_back(IsLooseSheet(face, triangle, back, front) ? GetTriangleArea(face, triangle) : 0);
+  });
+  const std::vector<bool> isClosed = FindClosedSurfaces(triangles);
+  double area = 0;
+  for (std::size_t i = 0; i < triangles.size(); ++i)
+    if (isClosed[i]) area += sheetAreas[i];
+  return area;
+}
+
 /// Finds what lies near the surface of the solids. It collects that when it is first asked.
 class SolidSearch {
  public:
@@ -232,12 +257,7 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
   LooseSheets found;
   std::vector<SheetTriangle> sheets;
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (back != OuterVolume || front != OuterVolume || IsTriangleKept(face, triangle) ||
-        !IsPermanentRef(face, triangle))
-      return;
-    const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
-    if (record && record->Patches().begin() != record->Patches().end()) return;
-    found.all += sheets.emplace_back(face, triangle).area;
+    if (IsLooseSheet(face, triangle, back, front)) found.all += sheets.emplace_back(face, triangle).area;
   });
   if (sheets.empty()) return found;
 
@@ -254,6 +274,8 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
   found.withoutFins = bars.GetAreaWithoutFins(
       distance, [&](const SheetTriangle& triangle) { return solids.IsNear(triangle, distance); });
   found.leaking = bars.GetAreaWithoutFreeBorder();
+  // A wall across a through-hole of a solid has no free border either.
+  if (found.leaking > 0) found.leaking = GetSheetAreaInClosedSurfaces(overlay);
   return found;
 }
 
