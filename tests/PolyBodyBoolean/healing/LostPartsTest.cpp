@@ -75,6 +75,16 @@ TEST(LostParts, AWallAcrossTheHoleOfARingIsNoLostSolid) {
   }
 }
 
+/// Its corners are in one plane but for rounding. With a lid over its border, it would be a thin plate.
+TEST(LostParts, AWallGetsNoLid) {
+  const Soup box = Box({0, 0, 0}, {2, 2, 2});
+  const Soup wall{{{-1, 0, 1}, {3, 0, 1}, {3, 1, 1.000001}, {-1, 1, 1}}, {{0, 1, 2}, {0, 2, 3}}};
+  const Soup healed = Heal(Together({box, wall}), MakeOptions(Options::ContactExactConformity, 0), S_OK);
+  EXPECT_TRUE(IsManifold(healed));
+  EXPECT_NEAR(Volume(healed), Volume(box), 1e-9);
+  EXPECT_NEAR(Area(healed), Area(box), 1e-9);
+}
+
 /// One wall across a tube, or across the hole of the ring that it makes, parts nothing. Two of them do.
 TEST(LostParts, WallsThatPartSpaceBelongToClosedSurfaces) {
   using Corners = std::vector<std::array<int, 3>>;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCurrentFill.h"
 #include "PolyOverlayFillOneHole.h"
 #include "PolyOverlayKeyQueries.h"
@@ -17,6 +16,10 @@ namespace {
 
 /// A fill is compared with the sheet that has its border only if their areas differ by less than this factor.
 constexpr double SimilarAreas = 1.1;
+
+/// As a share of the size. Many files give seven digits, so that four corners of a flat sheet are hardly ever
+/// in one plane.
+constexpr double RoundingOfFiles = 1e-6;
 
 double GetArea(const QORPolyMeshImpl& mesh) {
   double area = 0;
@@ -76,10 +79,10 @@ bool HoleFiller::IsWanted(const HoleCycle& cycle, const QORPolyMeshImpl& fill) c
   GetCurrentManifoldFill(_overlay, cycle, sheet, sheetArea, SimilarAreas * area);
   if (sheet.IsEmpty() || SimilarAreas * sheetArea <= area) return true;
 
-  // Without a tolerance, the rounding of the distances alone would part a fill from the sheet in which it
-  // lies.
+  // Without a tolerance, rounding alone would part a fill from the sheet in which it lies.
   MeshPatchOverlapQuery query(_overlay, fill, sheet);
-  query.distance = 2 * std::max(_overlay.GetOptions().GetOverlayingTolerance(), GetBoxScale(_overlay));
+  query.distance = 2 * std::max(_overlay.GetOptions().GetOverlayingTolerance(),
+                                RoundingOfFiles * _overlay.GetBox().GetDiagonal().Norm());
   HRESULT status = S_OK;
   return FindUncoveredTriangle(query, _overlay, &status) || FAILED(status);
 }
