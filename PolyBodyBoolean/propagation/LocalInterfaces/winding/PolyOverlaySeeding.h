@@ -66,6 +66,10 @@ using VerticalSearch = Poly::FunctionRef<HRESULT(const QORMathPoint&, std::vecto
 HRESULT ClimbToTriangle(QORPolyOverlayFace* face, int triangle, VerticalSearch search,
                         std::vector<ProjectedTriangle>& met, double slack = 0);
 
+/// Returns true if the vertical line through the point, which meets two triangles on plain positions, meets
+/// the first one lower. Where they lie on each other, one that closes a solid upwards counts as lower.
+bool IsBelowOnLine(const QORMathPoint& point, const ProjectedTriangle& a, const ProjectedTriangle& b);
+
 /// Returns the distance between two triangles where the vertical line through the point meets them, seen
 /// across the less steep one.
 double GetGapOnLine(const QORMathPoint& point, const ProjectedTriangle& a, const ProjectedTriangle& b);

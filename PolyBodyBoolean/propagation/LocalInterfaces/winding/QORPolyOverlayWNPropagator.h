@@ -142,8 +142,11 @@ class QORPolyOverlayWNPropagator {
   std::vector<OrientedTriangle> CollectFan(Face* face, int seedVertex) const;
 
   // The test at the end: QORPolyOverlayWNPropagatorCheck.cpp
+  struct CheckedTriangle;
   bool HasWrongWindingNumber();
-  bool HasWrongNumberAt(Face* face, int triangle);
+  std::vector<CheckedTriangle> ChooseCheckedTriangles() const;
+  void CountBelow(std::vector<CheckedTriangle>& checked) const;
+  bool ContradictsCount(const CheckedTriangle& sample);
   bool IsClearOfOthers(Face* face, int triangle) const;
 
   // Around bars: QORPolyOverlayWNPropagatorBars.cpp

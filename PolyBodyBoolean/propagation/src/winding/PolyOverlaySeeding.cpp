@@ -48,17 +48,6 @@ bool IsBelow(const ProjectedTriangle& a, const ProjectedTriangle& b) {
   return rank(a) < rank(b);
 }
 
-/// The same order along one vertical line, for triangles on plain positions. It also holds for two that cross
-/// elsewhere, as the neighbours of a folded sliver do.
-bool IsBelowAt(const QORMathPoint& point, const ProjectedTriangle& a, const ProjectedTriangle& b) {
-  QORMathPoint p[3], q[3];
-  a.face->mesh->GetTrianglePoints(a.triangle, p[0], p[1], p[2]);
-  b.face->mesh->GetTrianglePoints(b.triangle, q[0], q[1], q[2]);
-  const int heightOfB =
-      QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).CompareTrianglesAlongVerticalRay(point, p, q);
-  return heightOfB != 0 ? heightOfB > 0 : IsBelow(a, b);
-}
-
 }  // namespace
 
 QORPolyOverlayExactPoint GetVertexHandle(QORPolyOverlayFace* face, int vertex) {
@@ -139,6 +128,16 @@ HRESULT CarryThroughFan(std::span<const OrientedTriangle> fan, const QORPolyOver
   return S_OK;
 }
 
+// This order also holds for two triangles that cross elsewhere, as the neighbours of a folded sliver do.
+bool IsBelowOnLine(const QORMathPoint& point, const ProjectedTriangle& a, const ProjectedTriangle& b) {
+  QORMathPoint p[3], q[3];
+  a.face->mesh->GetTrianglePoints(a.triangle, p[0], p[1], p[2]);
+  b.face->mesh->GetTrianglePoints(b.triangle, q[0], q[1], q[2]);
+  const int heightOfB =
+      QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).CompareTrianglesAlongVerticalRay(point, p, q);
+  return heightOfB != 0 ? heightOfB > 0 : IsBelow(a, b);
+}
+
 HRESULT ClimbToTriangle(QORPolyOverlayFace* face, int triangle, VerticalSearch search,
                         std::vector<ProjectedTriangle>& met, double slack) {
   QORMathPoint a, b, c;
@@ -153,7 +152,7 @@ HRESULT ClimbToTriangle(QORPolyOverlayFace* face, int triangle, VerticalSearch s
   if (const HRESULT code = search(top, met); FAILED(code)) return code;
   const bool isExact = face->GetOverlay().IsExactArithmetic();
   const auto isBelow = [&](const ProjectedTriangle& p, const ProjectedTriangle& q) {
-    return isExact ? IsBelow(p, q) : IsBelowAt(top, p, q);
+    return isExact ? IsBelow(p, q) : IsBelowOnLine(top, p, q);
   };
   const auto isTarget = [&](const ProjectedTriangle& other) {
     return other.face == face && other.triangle == triangle;
