@@ -178,6 +178,21 @@ TEST(LostParts, SidesThatLidsHaveReplacedAreTold) {
   Heal(torn, MakeOptions(Options::ContactIterativeConvergence, 0.01), S_FALSE);
 }
 
+/// The lid over both sides of a roof runs below its ridge. The sides hang on a post in the middle, as fins
+/// do.
+TEST(LostParts, SidesThatALidCutsOffAreTold) {
+  const std::vector<QORMathPoint> points{
+      {-1, 0, 0}, {1, 0, 0}, {0, -0.8, -0.3}, {0, 0.8, -0.3}, {0, 0, -1.3}};
+  const Soup walls{points, {{1, 4, 3}, {3, 4, 0}, {0, 4, 2}, {2, 4, 1}}};
+  Soup sides[] = {{points, {{0, 1, 3}}}, {points, {{1, 0, 2}}}};
+  for (const int side : {0, 1})
+    for (QORMathPoint& point : sides[side].points) point.z += 0.1 + 0.02 * side;
+  const Soup torn =
+      Together({walls, Welded(sides[0]), Welded(sides[1]), Box({-0.1, -0.1, -0.2}, {0.1, 0.1, 0.5})});
+  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence})
+    Heal(torn, MakeOptions(mode, 0.01), S_FALSE);
+}
+
 /// The volume that the input declares is open along the crack. Lids on both sides of it would not fit
 /// together.
 TEST(LostParts, ACrackInADeclaredVolumeGetsNoLids) {

@@ -81,8 +81,8 @@ bool haveCommonElement(const Region& a, const Region& b);
 class MeshDistanceQuery {
  public:
   MeshDistanceQuery(const QORPolyBodyOverlay& overlay, const Region& region, double fillTolerance);
-  /// Nothing for an empty region.
-  std::optional<QORMathPoint> ClosestPoint(const QORMathPoint& point) const;
+  /// Nothing for an empty region. `triangle` gets the place of its triangle in the region, counted from 1.
+  std::optional<QORMathPoint> ClosestPoint(const QORMathPoint& point, int* triangle = nullptr) const;
 
  private:
   QORPolyPointMeshDistance _distance;

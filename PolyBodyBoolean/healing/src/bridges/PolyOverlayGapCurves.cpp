@@ -241,9 +241,10 @@ MeshDistanceQuery::MeshDistanceQuery(const QORPolyBodyOverlay& overlay, const Re
   _accelerator = QORPolyPointMeshDistanceAccelerator::New(*mesh);
 }
 
-std::optional<QORMathPoint> MeshDistanceQuery::ClosestPoint(const QORMathPoint& point) const {
+std::optional<QORMathPoint> MeshDistanceQuery::ClosestPoint(const QORMathPoint& point, int* triangle) const {
   QORPolyPointMeshDistance::Result result;
   if (!_accelerator || FAILED(_distance.Run(point, *_accelerator, result))) return std::nullopt;
+  if (triangle) *triangle = result.triangle;
   return result.point;
 }
 

@@ -36,6 +36,9 @@ struct SheetTriangle {
     for (int i = 0; i < 3; ++i) points[i] = GetTipHandlePosition(face->GetOverlay(), corners[i]);
   }
   QORMathVector GetAreaVector() const { return ((points[1] - points[0]) ^ (points[2] - points[0])) / 2; }
+  QORMathPoint GetCenter() const {
+    return points[0] + ((points[1] - points[0]) + (points[2] - points[0])) / 3;
+  }
 
   Tip corners[3];
   QORMathPoint points[3];
@@ -46,14 +49,14 @@ struct SheetTriangle {
 struct Piece {
   /// Returns true if the piece hangs on a solid, and is flat or narrower than the distance. A sheet that
   /// bends may have enclosed something with the solid, and so may a flat one that hardly ends anywhere.
-  /// One that stands over a lid may have been in its place.
+  /// One that stands over a lid, or that a lid cuts off, may have been in the place of the lid.
   bool IsFin(double distance) const {
     constexpr double LeastProjection = 0.9;
     // Of all flat sheets on a straight line, half a disc has the largest area for its free border.
     const double largestFin = freeBorder * freeBorder / (2 * std::numbers::pi);
     const bool isNarrow = area <= border * distance / 2;
     const bool isFlat = projection >= LeastProjection * area && area <= largestFin;
-    return hangsOnSolid && (isNarrow || (isFlat && !standsOverLid));
+    return hangsOnSolid && (isNarrow || (isFlat && !standsOverLid && areaCutOff < area / 2));
   }
 
   double area = 0;
@@ -63,6 +66,7 @@ struct Piece {
   double lidBorder = 0;               ///< of the bars where it alone meets a lid of the solid
   bool hangsOnSolid = false;
   bool standsOverLid = false;  ///< and does not just lie on the solid
+  double areaCutOff = 0;       ///< of the triangles that lids within the width of the piece cut off
 };
 
 class SheetBars {
@@ -87,8 +91,9 @@ class SheetBars {
   }
 
   /// The area of all pieces but the fins. Call it once all solids were added. `liesOnSolid` says whether a
-  /// triangle is within the distance of their surface.
-  double GetAreaWithoutFins(double distance, const std::function<bool(const SheetTriangle&)>& liesOnSolid) {
+  /// triangle is within the distance of their surface, `isCutOff` whether a lid within a height cuts it off.
+  double GetAreaWithoutFins(double distance, const std::function<bool(const SheetTriangle&)>& liesOnSolid,
+                            const std::function<bool(const SheetTriangle&, double)>& isCutOff) {
     for (int i = 0; i < GetNb(); ++i)
       for (int side = 0; side < 3; ++side)
         if (const Bar& bar = _bars[GetKey(_triangles[i].corners, side)]; !bar.isOnSolid)
@@ -125,6 +130,8 @@ class SheetBars {
       // A lid from one side of a crack to the other is hardly wider than that.
       if (piece.lidBorder > 2 * distance && !piece.standsOverLid)
         piece.standsOverLid = !liesOnSolid(_triangles[i]);
+      if (piece.hangsOnSolid && isCutOff(_triangles[i], std::sqrt(piece.area)))
+        piece.areaCutOff += _triangles[i].area;
     }
     double area = 0;
     for (const Piece& piece : pieces)
@@ -212,34 +219,6 @@ double GetSheetAreaInClosedSurfaces(const QORPolyBodyOverlay& overlay) {
   return area;
 }
 
-/// Finds what lies near the surface of the solids. It collects that when it is first asked.
-class SolidSearch {
- public:
-  explicit SolidSearch(const QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
-
-  /// Returns true if the corners and the center of the triangle are so near the surface of a solid.
-  bool IsNear(const SheetTriangle& triangle, double distance) {
-    if (!_surface) {
-      Region region;
-      ForEachTriangle(_overlay, [&](QORPolyOverlayFace* face, int number, unsigned back, unsigned front) {
-        if (back != front && (back == OuterVolume || front == OuterVolume) && !IsTriangleKept(face, number))
-          region.emplace(face, number);
-      });
-      _surface.emplace(_overlay, region, distance);
-    }
-    const auto& [a, b, c] = triangle.points;
-    const QORMathPoint center = a + ((b - a) + (c - a)) / 3;
-    return std::ranges::all_of(std::array{a, b, c, center}, [&](const QORMathPoint& point) {
-      const auto closest = _surface->ClosestPoint(point);
-      return closest && closest->DistanceTo(point) <= distance;
-    });
-  }
-
- private:
-  const QORPolyBodyOverlay& _overlay;
-  std::optional<MeshDistanceQuery> _surface;
-};
-
 /// Returns true if the triangle lies in a lid, and in no other face.
 bool IsOnlyLid(QORPolyOverlayFace* face, int triangle, std::span<const unsigned> lids) {
   if (lids.empty()) return false;
@@ -249,6 +228,62 @@ bool IsOnlyLid(QORPolyOverlayFace* face, int triangle, std::span<const unsigned>
     return std::ranges::find(lids, entry.face->id) != lids.end();
   });
 }
+
+/// Finds what lies near the surface of the solids. It collects that when it is first asked.
+class SolidSearch {
+ public:
+  SolidSearch(const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids)
+      : _overlay(overlay), _lids(lids) {}
+
+  /// Returns true if the corners and the center of the triangle are so near the surface of a solid.
+  bool IsNear(const SheetTriangle& triangle, double distance) {
+    if (!_surface) _surface.emplace(_overlay, Collect(/*lidsOnly=*/false), distance);
+    const auto& [a, b, c] = triangle.points;
+    return std::ranges::all_of(std::array{a, b, c, triangle.GetCenter()}, [&](const QORMathPoint& point) {
+      const auto closest = _surface->ClosestPoint(point);
+      return closest && closest->DistanceTo(point) <= distance;
+    });
+  }
+
+  /// Returns true if a lid within the height cuts off what the triangle would have enclosed: the nearest one
+  /// lies over or under it, and slants against it. A parallel one has just taken its place.
+  bool IsCutOff(const SheetTriangle& triangle, double height) {
+    // The lid over two sides that meet at an edge slants against both.
+    constexpr double LeastCosine = 0.5, CosineOfParallels = 0.999;
+    if (_lids.empty()) return false;
+    if (!_surfaceOfLids) {
+      const Region region = Collect(/*lidsOnly=*/true);
+      for (const PolyOverlay::Triangle& lid : region)
+        _normalsOfLids.push_back(
+            SheetTriangle(_overlay.GetFace(lid.cellId), lid.triangle).GetAreaVector().Normalized());
+      _surfaceOfLids.emplace(_overlay, region, 0);
+    }
+    const QORMathPoint center = triangle.GetCenter();
+    int lid = 0;
+    const auto closest = _surfaceOfLids->ClosestPoint(center, &lid);
+    if (!closest || closest->DistanceTo(center) > height) return false;
+    const QORMathVector normal = triangle.GetAreaVector().Normalized(), way = *closest - center;
+    const double cosine = std::abs(_normalsOfLids[lid - 1] * normal);
+    return std::abs(way * normal) >= LeastCosine * way.Norm() && cosine >= LeastCosine &&
+           cosine < CosineOfParallels;
+  }
+
+ private:
+  Region Collect(bool lidsOnly) const {
+    Region region;
+    ForEachTriangle(_overlay, [&](QORPolyOverlayFace* face, int number, unsigned back, unsigned front) {
+      if (back != front && (back == OuterVolume || front == OuterVolume) && !IsTriangleKept(face, number) &&
+          (!lidsOnly || IsOnlyLid(face, number, _lids)))
+        region.emplace(face, number);
+    });
+    return region;
+  }
+
+  const QORPolyBodyOverlay& _overlay;
+  const std::span<const unsigned> _lids;
+  std::optional<MeshDistanceQuery> _surface, _surfaceOfLids;
+  std::vector<QORMathVector> _normalsOfLids;
+};
 
 }  // namespace
 
@@ -262,7 +297,7 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
   if (sheets.empty()) return found;
 
   SheetBars bars(sheets);
-  SolidSearch solids(overlay);
+  SolidSearch solids(overlay, lids);
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
     if (back == front || IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle)) return;
     Tip corners[3];
@@ -272,7 +307,8 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
     if (isOutside) found.ofSolids += GetTriangleArea(face, triangle);
   });
   found.withoutFins = bars.GetAreaWithoutFins(
-      distance, [&](const SheetTriangle& triangle) { return solids.IsNear(triangle, distance); });
+      distance, [&](const SheetTriangle& triangle) { return solids.IsNear(triangle, distance); },
+      [&](const SheetTriangle& triangle, double height) { return solids.IsCutOff(triangle, height); });
   found.leaking = bars.GetAreaWithoutFreeBorder();
   // A wall across a through-hole of a solid has no free border either.
   if (found.leaking > 0) found.leaking = GetSheetAreaInClosedSurfaces(overlay);
