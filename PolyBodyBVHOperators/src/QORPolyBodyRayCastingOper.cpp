@@ -92,6 +92,6 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(
     std::unique_ptr<QORPolyBodyRayCastingIntersections>& results, double radius, int largestPackSize) const {
   results = std::make_unique<QORPolyBodyRayCastingIntersections>();
   const HRESULT code = CastMultipleRays(origins, directions, *results, radius, largestPackSize);
-  if (results->GetNbOfRays() == 0) results = nullptr;
+  if (FAILED(code)) results = nullptr;
   return code;
 }

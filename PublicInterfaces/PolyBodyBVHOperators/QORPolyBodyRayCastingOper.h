@@ -48,7 +48,7 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
   HRESULT CastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
                            QORPolyBodyRayCastingIntersections& results, double radius = -1.0,
                            int largestPackSize = 0) const;
-  /// The same with new results, which are null if no ray hits anything.
+  /// The same with new results, which are null after a failure only.
   HRESULT CastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
                            std::unique_ptr<QORPolyBodyRayCastingIntersections>& results, double radius = -1.0,
                            int largestPackSize = 0) const;

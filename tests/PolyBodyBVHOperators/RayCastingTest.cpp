@@ -32,7 +32,7 @@ TEST(RayCasting, FirstSteps) {
   EXPECT_EQ(hits.GetIntersectionNormal(), QORMathVector(-1, 0, 0));
 }
 
-TEST(RayCasting, NewResultsAreNullWithoutHits) {
+TEST(RayCasting, OnlyTheNewResultOfASingleRayIsNullWithoutHits) {
   QORBVHTreeSet scene;
   scene.AddTree(1, MakeTree(test::Box({0, 0, 0}, {1, 1, 1})).get());
   const QORPolyBodyRayCastingOper caster(scene);
@@ -52,6 +52,9 @@ TEST(RayCasting, NewResultsAreNullWithoutHits) {
   ASSERT_TRUE(many);
   EXPECT_TRUE(!many->Get(0) && many->Get(1));
   ASSERT_EQ(caster.CastMultipleRays({origin}, {away}, many, -1.0, 16), S_OK);
+  ASSERT_TRUE(many);
+  EXPECT_EQ(many->GetNbOfRays(), 0);
+  EXPECT_EQ(caster.CastMultipleRays({}, {}, many, -1.0, 16), E_INVALIDARG);
   EXPECT_FALSE(many);
 }
 
