@@ -4,7 +4,7 @@
 #include "QORPolyRefCounted.h"
 
 /// Where other connectors cross one segment of a connector, in the segment's direction of travel. A cursor
-/// walks over the crossings.
+/// walks over the crossings. Without `Begin`, it is put on the first one when it is moved or asked about one.
 class QOR_EXPORT QORPoly2DRoutingConnectorIntersections : public QORPolyRefCounted {
  public:
   virtual int GetConnectorId() = 0;  ///< the connector that the segment belongs to

@@ -1,6 +1,7 @@
 #include "RoutedConnector.h"
 
 #include <algorithm>
+#include <optional>
 
 using namespace Poly::Routing;
 
@@ -15,17 +16,26 @@ class RoutingConnectorIntersections : public QORPoly2DRoutingConnectorIntersecti
   int GetConnectorId() override { return static_cast<int>(_connector); }
   int GetNbIntersections() override { return static_cast<int>(_crossings.size()); }
   void Begin() override { _cursor = 0; }
-  unsigned char End() override { return _cursor >= _crossings.size(); }
-  void Next() override { _cursor += !End(); }
-  QORMathPoint2D GetPoint() override { return End() ? QORMathPoint2D() : _crossings[_cursor].point; }
-  int GetOtherConnectorId() override { return End() ? -1 : static_cast<int>(_crossings[_cursor].connector); }
+  unsigned char End() override { return !_cursor || *_cursor >= _crossings.size(); }
+  void Next() override { _cursor = std::min(Place() + 1, _crossings.size()); }
+  QORMathPoint2D GetPoint() override {
+    return Place() < _crossings.size() ? _crossings[*_cursor].point : QORMathPoint2D();
+  }
+  int GetOtherConnectorId() override {
+    return Place() < _crossings.size() ? static_cast<int>(_crossings[*_cursor].connector) : -1;
+  }
   unsigned char IsVertical() override { return _vertical; }
 
  private:
+  std::size_t Place() {
+    if (!_cursor) Begin();
+    return *_cursor;
+  }
+
   unsigned _connector;
   bool _vertical;
   std::vector<RoutedDrawing::Crossing> _crossings;
-  std::size_t _cursor = _crossings.size();  ///< at the end before the first `Begin`
+  std::optional<std::size_t> _cursor;  ///< nothing before the walk begins
 };
 
 }  // namespace

@@ -251,6 +251,8 @@ TEST(RandomPlans, LinesRunFromPortToPortAroundBoxes) {
           QORPoly2DRoutingConnectorIntersections* found = connector->GetIntersections(i);
           if (!found) continue;
           EXPECT_TRUE(found->End());  // The walk has not begun.
+          EXPECT_GE(found->GetOtherConnectorId(), 0);
+          EXPECT_FALSE(found->End());  // The question has begun it.
           double before = -1;
           for (found->Begin(); !found->End(); found->Next()) {
             const double distance = found->GetPoint().DistanceTo(line[i]);
