@@ -16,3 +16,8 @@ QOR_EXPORT HRESULT QORPolyPPPathLoadFromJson(const JUVSysJSONValue& document, QO
                                              const QORPolyPPCartesianProduct& space);
 QOR_EXPORT HRESULT QORPolyPPPathLoadFromJson(const std::string& fileName, QORPolyPPPath& path,
                                              const QORPolyPPCartesianProduct& space);
+/// The same, for a literal, which could also stand for a document.
+inline HRESULT QORPolyPPPathLoadFromJson(const char* fileName, QORPolyPPPath& path,
+                                         const QORPolyPPCartesianProduct& space) {
+  return QORPolyPPPathLoadFromJson(std::string(fileName), path, space);
+}

@@ -215,7 +215,7 @@ TEST(Paths, BrokenDocumentsFailAndChangeNothing) {
     EXPECT_EQ(QORPolyPPPathLoadFromJson(file, path, *walk.space), E_FAIL) << text;
     EXPECT_NE(walk.output.Take(), "") << text;
     std::remove(file.c_str());
-    EXPECT_EQ(QORPolyPPPathLoadFromJson(file, path, *walk.space), E_FAIL);
+    EXPECT_EQ(QORPolyPPPathLoadFromJson(file.c_str(), path, *walk.space), E_FAIL);
   }
   EXPECT_EQ(path.Size(), walk.path.Size());
   // Every text that random damage makes of a good document is read or refused.
