@@ -251,11 +251,10 @@ TEST_P(EachRoad, ChainsOfFifty) {
     const bool onAGrid = chain % 2;
     BodyPtr body = MakeSolid(onAGrid ? Cube(0, 4) : Sphere({0, 0, 0}, 1, 4));
     for (int step = 0; step < std::min(50, Cases(200)); ++step) {
-      const Soup tool =
-          onAGrid
-              ? BoxOnAGrid(random)
-              : Moved(Moved(RandomPolyhedron(random, 2), QORMathTransformation::Scaling(0.4, {1, 0.2, 0.6})),
-                      RandomMotion(random));
+      Soup tool =
+          onAGrid ? BoxOnAGrid(random)
+                  : Moved(RandomPolyhedron(random, 2), QORMathTransformation::Scaling(0.4, {1, 0.2, 0.6}));
+      if (!onAGrid) tool = Moved(tool, RandomMotion(random));
       const Operation operation = step % 2 ? Union : Subtraction;
       const BodyPtr next = BooleanRun(GetParam(), *body, *MakeSolid(tool))(operation);
       ASSERT_TRUE(IsResultOf(*next, operation, Welded(ToSoup(*body)), tool)) << chain << ' ' << step;

@@ -72,7 +72,8 @@ TEST(Clipping, BoxesOnAGridGiveTheirCommonBox) {
 TEST(Clipping, TurnedSolidsGiveTheExactIntersection) {
   Random random(2);
   for (int i = 0; i < Cases(8); ++i) {
-    const Soup a = RandomPolyhedron(random, 3), b = Moved(RandomPolyhedron(random, 3), RandomMotion(random));
+    const Soup a = RandomPolyhedron(random, 3), other = RandomPolyhedron(random, 3),
+               b = Moved(other, RandomMotion(random));
     const BodyPtr first = MakeSolid(a), second = MakeSolid(b);
     QORPolyBodyClipping clipping, serial;
     OriginRecorder origins(/*withGeometry=*/true);

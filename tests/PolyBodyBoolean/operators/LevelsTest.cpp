@@ -50,7 +50,7 @@ Soup GridBox(Random& random) {
 /// Turns and shifts a body near the origin, so that no point moves by more than half of the tolerance.
 Soup Nudged(const Soup& soup, Random& random) {
   const auto direction = [&] {
-    return QORMathVector(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1)).Normalized();
+    return QORMathVector{Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1)}.Normalized();
   };
   Soup nudged = Moved(soup, QORMathTransformation(0.03 * Tolerance, QORMathLine({0, 0, 0}, direction())));
   const QORMathVector shift = direction() * 0.25 * Tolerance;
@@ -285,26 +285,35 @@ TEST(TolerantPasses, ABodyWithSidesShorterThanTheToleranceAndItsNearCopyLeaveNot
   }
 }
 
-/// Long triangles run along the rounded corner, and after the merging of its short sides both bodies have
-/// other diagonals there.
-TEST(TolerantPasses, ABodyWithAFinelyRoundedCornerLeavesNoFilmsInItsNearCopy) {
-  int nbLeft = 0;
-  for (int i = 0; i < Cases(30); ++i) {
-    Random random(i);
-    const double side = Uniform(random, 0.5, 1) * Tolerance, radius = Uniform(random, 5, 25) * Tolerance;
+/// Long triangles run along the rounded corner. If corners of one body were merged with others than their
+/// copies, the two would be cut along other diagonals there.
+TEST(TolerantPasses, ABodyWithAFinelyRoundedCornerLeavesNothingInItsNearCopy) {
+  const auto makePlate = [](double side, double radius) {
     const int nb = static_cast<int>(std::numbers::pi / 2 * radius / side);
     std::vector<QORMathPoint2D> outline = {{0, 1}, {0, 0}, {1, 0}};
     for (int k = 0; k <= nb; ++k) {
       const double angle = std::numbers::pi / 2 * k / nb;
       outline.emplace_back(1 - radius + radius * std::cos(angle), 1 - radius + radius * std::sin(angle));
     }
-    const Soup body = Prism(outline, 0, 0.5);
-    const BodyPtr first = MakeSolid(body), second = MakeSolid(Nudged(body, random));
-    BodyPtr rest;
-    const HRESULT code = BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(Subtraction, rest);
-    nbLeft += FAILED(code) || (rest && rest->GetNbFaces() > 0);
+    return Prism(outline, 0, 0.5);
+  };
+  const auto expectNothing = [](const Soup& body, const Soup& copy, const char* name, int i) {
+    const BodyPtr first = MakeSolid(body), second = MakeSolid(copy);
+    EXPECT_EQ(BooleanRun(Road::Operator, *first, *second, Tolerant())(Subtraction)->GetNbFaces(), 0)
+        << name << ' ' << i;
+  };
+  for (int i = 0; i < Cases(60); ++i) {
+    Random random(i);
+    const double side = Uniform(random, 0.5, 1) * Tolerance, radius = Uniform(random, 5, 25) * Tolerance;
+    const Soup plate = makePlate(side, radius);
+    expectNothing(plate, Nudged(plate, random), "nudged", i);
   }
-  EXPECT_LE(nbLeft, 1);  // One that is refused counts as well.
+  const Soup plate = makePlate(0.58 * Tolerance, 25 * Tolerance);
+  for (const int height : {1, 2}) {
+    Soup copy = plate;
+    for (QORMathPoint& p : copy.points) p = p + QORMathVector(2, 2, height) * 0.1 * Tolerance;
+    expectNothing(plate, copy, "shifted", height);
+  }
 }
 
 /// The coarse one has 0.5 less volume, and each of the two changes by more than a body may that is not a near
@@ -334,7 +343,7 @@ TEST(TolerantPasses, ANearCopyIsTheSameBodyEvenWithoutEdges) {
     Random random(i);
     std::vector<QORMathPoint2D> outline = RegularPolygon(8, Radius);
     outline.insert(outline.begin() + 1, {Radius, Uniform(random, 0.1, 0.9) * Tolerance});
-    const QORMathVector axis(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1));
+    const QORMathVector axis{Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1)};
     const QORMathTransformation turn(0.5 * Tolerance / HalfLength, QORMathLine({0, 0, 0}, axis.Normalized()));
     const Soup body = Prism(outline, -HalfLength, HalfLength);
     const BodyPtr first = MakeBody(body), second = MakeBody(Moved(body, turn));
@@ -361,8 +370,8 @@ TEST(TolerantPasses, ABodyMayEndInNarrowWalls) {
     Random random(i);
     std::vector<QORMathPoint2D> outline = RegularPolygon(5, Radius);
     outline.insert(outline.begin() + 1, {Radius, Uniform(random, 0.1, 0.9) * Tolerance});
-    const QORMathVector shift(Uniform(random, -0.3, 0.3), Uniform(random, -0.3, 0.3),
-                              Uniform(random, -0.3, 0.3));
+    const QORMathVector shift{Uniform(random, -0.3, 0.3), Uniform(random, -0.3, 0.3),
+                              Uniform(random, -0.3, 0.3)};
     const Soup whole = Prism(outline, 0, Length);
     Soup half = Prism(outline, 0, Length / 2);
     for (QORMathPoint& p : half.points) p = p + shift * Tolerance;
@@ -467,7 +476,7 @@ TEST(TolerantPasses, PlatesWithFinelyRoundedCornersCanSlideOnEachOther) {
     const QORMathTransformation tilt = RandomMotion(random);
     const Soup plate = Prism(outline, 0, 3 * Tolerance);
     Soup other = plate;
-    const QORMathVector slide(Uniform(random, 0.5, 4) * Tolerance, Uniform(random, 0.5, 4) * Tolerance, 0);
+    const QORMathVector slide{Uniform(random, 0.5, 4) * Tolerance, Uniform(random, 0.5, 4) * Tolerance, 0};
     for (QORMathPoint& p : other.points) p = p + slide;
     const BodyPtr first = MakeSolid(Moved(plate, tilt)), second = MakeSolid(Moved(other, tilt));
     BodyPtr result;

@@ -26,9 +26,8 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   /// Ends by adding the permanent contacts that follow. After a failure the collapses that were done stay.
   HRESULT Run();
 
-  /// When a node and its neighbours leave no others behind than such as lose all their bars and lie within
-  /// this distance, these come along. Otherwise only one of two operands that have the same short bar would
-  /// lose it. Longer chains stay as they are.
+  /// If above 0, two tips that are nearer to each other than to all others make one node, so that the corners
+  /// of two near copies stay together, and nodes are joined only if none of their tips lie farther apart.
   double reach = 0;
 
  private:
@@ -44,8 +43,19 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
     TrianglePair obstacle;  ///< the triangles that would cross
   };
 
+  struct Neighbour {
+    double squareDistance;
+    QORPolyOverlayTip* tip;
+  };
+
   HRESULT BuildBarGraph();
+  /// Fills `_nearest`.
+  void FindNearestTips();
+  /// Returns the tip that is the nearest one to this tip, if that holds the other way round as well, or null.
+  QORPolyOverlayTip* FindPartner(const QORPolyOverlayTip* tip) const;
   int GetOrAddNode(QORPolyOverlayTip* tip);
+  void AddToNode(int node, QORPolyOverlayTip* tip);
+  bool CanMerge(int a, int b) const;
   void Enqueue(int node);
   void RemoveNode(int node);
   void CollectCollapsingNodes(int node);
@@ -64,6 +74,7 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   QORPolyBarGraph _graph;
   std::vector<Node> _nodes{1};  ///< by number, from 1
   Poly::Map<const QORPolyOverlayTip*, int> _nodeOfTip;
+  Poly::Map<const QORPolyOverlayTip*, Neighbour> _nearest;  ///< across the points
   std::set<Rank> _queue;
   Poly::Map<PolyOverlay::Triangle, std::vector<int>> _blockedBy;
   PolyOverlay::KeySet<int> _collapsingNodes, _nodesToUpdate;

@@ -36,6 +36,7 @@ HRESULT ValenceDecimator::Run() {
 // ---- The graph
 
 HRESULT ValenceDecimator::BuildBarGraph() {
+  if (reach > 0) FindNearestTips();
   KeySet<std::size_t> joined;
   for (QORPolyOverlayPoint* point : _points) {
     const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
@@ -43,7 +44,8 @@ HRESULT ValenceDecimator::BuildBarGraph() {
     const int first = GetOrAddNode(tips[0]), second = GetOrAddNode(tips[1]);
     if (!first || !second) return E_OUTOFMEMORY;
     int bar = 0;
-    if (first != second && joined.Insert(PairHash(std::min(first, second), std::max(first, second))) == S_OK)
+    if (first != second && CanMerge(first, second) &&
+        joined.Insert(PairHash(std::min(first, second), std::max(first, second))) == S_OK)
       if (const HRESULT code = _graph.AddBar(first, second, bar); FAILED(code)) return code;
   }
   for (QORPolyOverlayPoint* point : _points)
@@ -51,19 +53,55 @@ HRESULT ValenceDecimator::BuildBarGraph() {
   return S_OK;
 }
 
-/// The new points have positions of their own, and those from before do not.
+void ValenceDecimator::FindNearestTips() {
+  for (const QORPolyOverlayPoint* point : _points) {
+    const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
+    if (!tips[0] || !tips[1]) continue;
+    const double distance = tips[0]->position.SquareDistanceTo(tips[1]->position);
+    for (const int i : {0, 1}) {
+      const Neighbour found = {distance, tips[1 - i]};
+      Neighbour* nearest = _nearest.Find(tips[i]);
+      if (!nearest)
+        _nearest.Insert(tips[i], found);
+      else if (std::pair(found.squareDistance, found.tip->id) <
+               std::pair(nearest->squareDistance, nearest->tip->id))
+        *nearest = found;
+    }
+  }
+}
+
+QORPolyOverlayTip* ValenceDecimator::FindPartner(const QORPolyOverlayTip* tip) const {
+  const Neighbour* nearest = _nearest.Find(tip);
+  return nearest && _nearest.Find(nearest->tip)->tip == tip ? nearest->tip : nullptr;
+}
+
 int ValenceDecimator::GetOrAddNode(QORPolyOverlayTip* tip) {
   if (const int* known = _nodeOfTip.Find(tip)) return *known;
   int node = 0;
   if (FAILED(_graph.AddNode(node))) return 0;
-  std::vector<QORPolyOverlayTip*>& tips = _nodes.emplace_back().tips;
-  const auto enter = [&](QORPolyOverlayTip* member) {
-    if (member && _nodeOfTip.Insert(member, node) == S_OK) tips.push_back(member);
-  };
-  enter(tip);
-  for (const QORPolyCopoint* side : tip->Points())
-    if (!(side->owner->flags & QORPolyOverlayPoint::OwnPosition)) enter(GetTipOfSide(side->GetMate()));
+  _nodes.emplace_back();
+  AddToNode(node, tip);
+  if (QORPolyOverlayTip* partner = FindPartner(tip)) AddToNode(node, partner);
   return node;
+}
+
+/// Adds the tip and those that coincided with it before. The new points have positions of their own, and
+/// those from before do not.
+void ValenceDecimator::AddToNode(int node, QORPolyOverlayTip* tip) {
+  const auto add = [&](QORPolyOverlayTip* member) {
+    if (member && _nodeOfTip.Insert(member, node) == S_OK) _nodes[node].tips.push_back(member);
+  };
+  add(tip);
+  for (const QORPolyCopoint* side : tip->Points())
+    if (!(side->owner->flags & QORPolyOverlayPoint::OwnPosition)) add(GetTipOfSide(side->GetMate()));
+}
+
+bool ValenceDecimator::CanMerge(int a, int b) const {
+  return reach <= 0 || std::ranges::all_of(_nodes[a].tips, [&](const QORPolyOverlayTip* tip) {
+           return std::ranges::all_of(_nodes[b].tips, [&](const QORPolyOverlayTip* other) {
+             return tip->position.SquareDistanceTo(other->position) <= reach * reach;
+           });
+         });
 }
 
 /// Also moves a node that is in the queue to its new place.
@@ -96,23 +134,6 @@ void ValenceDecimator::CollectCollapsingNodes(int number) {
   _collapsingNodes.Insert(number);
   for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, number))
     _collapsingNodes.Insert(_graph.GetMate(bar, number));
-
-  if (reach <= 0) return;
-  const QORMathPoint& target = _nodes[number].tips[0]->position;
-  const auto staysAlone = [this](int other) {
-    for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, other))
-      if (!_collapsingNodes.Contains(_graph.GetMate(bar, other))) return false;
-    return true;
-  };
-  std::vector<int> abandoned;
-  for (const int neighbour : _collapsingNodes)
-    for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, neighbour)) {
-      const int other = _graph.GetMate(bar, neighbour);
-      if (_collapsingNodes.Contains(other)) continue;
-      if (!staysAlone(other) || _nodes[other].tips[0]->position.DistanceTo(target) > reach) return;
-      abandoned.push_back(other);
-    }
-  for (const int other : abandoned) _collapsingNodes.Insert(other);
 }
 
 HRESULT ValenceDecimator::Collapse(int number) {
