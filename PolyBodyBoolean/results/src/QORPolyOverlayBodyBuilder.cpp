@@ -21,6 +21,7 @@
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBodySmallCellRemoval.h"
 #include "QORPolyCellQueries.h"
@@ -213,6 +214,10 @@ HRESULT QORPolyOverlayBodyBuilder::Finish(HRESULT code, QORPolyBody*& result) {
   _assembly.vertexMaps.RemoveAll();
   _waitingFaces.clear();
 
+  QORPolyBodyOverlayDiagnosis* const diagnosis = _assembly.overlay.GetOptions().GetDiagnosis();
+  if (diagnosis && FAILED(code)) diagnosis->ReportError(QORPolyBodyOverlayDiagnosis::eResultConstruction);
+  if (diagnosis && SUCCEEDED(code) && !body)
+    diagnosis->ReportWarning(QORPolyBodyOverlayDiagnosis::wResultEmpty);
   if (body && _debug) _debug->CaptureResult(&_assembly.overlay, *body);
   const auto tell = [&](auto& observer) {
     if (body) observer.Result(body.get(), _transformation);

@@ -2,8 +2,9 @@
 
 #include "QORExport.h"
 
-/// Is told why a run of an overlay operator fails or is doubtful. Give it to the operator's options with
-/// `SetDiagnosis`. It is called on the thread that runs the operator.
+/// Is told why a run of an overlay operator fails or is doubtful. An operator that tries several ways tells
+/// of each that failed, even if another one succeeds. Give it to the operator's options with `SetDiagnosis`.
+/// It is called on the thread that runs the operator.
 class QOR_EXPORT QORPolyBodyOverlayDiagnosis {
  public:
   enum Error : unsigned {

@@ -2,6 +2,8 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
+#include <utility>
 
 #include "BooleanJudge.h"
 #include "Overlays.h"
@@ -243,6 +245,30 @@ TEST(DebugOutput, ShowsTheTrianglesAroundVerticesAndBars) {
   ASSERT_EQ(hook.bar.triangles.size(), 2u);
   EXPECT_EQ(hook.bar.Corner(1, 0), QORMathPoint(1, 0, 0));
   EXPECT_NEAR(Area(hook.bar), 1, 1e-12);
+}
+
+TEST(Diagnosis, IsToldOfBadOperandsAndOfAnEmptyResult) {
+  struct Listener final : QORPolyBodyOverlayDiagnosis {
+    void ReportError(unsigned code) override { codes.insert(code); }
+    void ReportWarning(unsigned code) override { codes.insert(code); }
+    std::set<unsigned> codes;
+  } listener;
+  QORPolyBodyBooleanOptions options;
+  options.SetDiagnosis(&listener);
+  const BodyPtr apart = MakeSolid(Box({9, 9, 9}, {10, 10, 10}));
+  BooleanRun(Road::Operator, *GetOperand(0), *apart, options)(Intersection);
+  EXPECT_EQ(std::exchange(listener.codes, {}), std::set<unsigned>{Listener::wResultEmpty});
+
+  Soup open = Box({1, 1, 1}, {5, 5, 5});
+  std::vector<int> faces = SidesOfBox(open);
+  open.triangles.pop_back();
+  faces.pop_back();
+  BodyPtr result;
+  BooleanRun(Road::Operator, *GetOperand(0), *MakeBody(open, faces, true), options).GetResult(Union, result);
+  EXPECT_EQ(std::exchange(listener.codes, {}), std::set<unsigned>{Listener::eDetectionContacts_Sides});
+
+  EXPECT_EQ(MakeOverlay({GetOperand(0)}, options)->AddOperand(nullptr, nullptr, 1), nullptr);
+  EXPECT_EQ(listener.codes, std::set<unsigned>{Listener::eOperand});
 }
 
 TEST(DebugOutput, TellsWhyARunFails) {

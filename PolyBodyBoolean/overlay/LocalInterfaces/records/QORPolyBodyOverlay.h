@@ -48,6 +48,8 @@ class QORPolyBodyOverlay {
   /// Makes `options` the current ones until PopOptions.
   void PushOptions(std::shared_ptr<QORPolyBodyOverlayOptions> options);
   void PopOptions();
+  /// Passes an error of QORPolyBodyOverlayDiagnosis on to the diagnosis of the options, if there is one.
+  void ReportError(unsigned code) const;
 
   const QORMathBox& GetBox() const { return _box; }
   const std::shared_ptr<QORPolyExactArithmetic>& GetArithmetic() const { return _arithmetic; }

@@ -13,6 +13,7 @@
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
@@ -69,6 +70,10 @@ void QORPolyBodyOverlay::PopOptions() {
   _savedOptions.pop_back();
 }
 
+void QORPolyBodyOverlay::ReportError(unsigned code) const {
+  if (QORPolyBodyOverlayDiagnosis* const diagnosis = _options->GetDiagnosis()) diagnosis->ReportError(code);
+}
+
 void QORPolyBodyOverlay::SwitchToExactArithmetic() {
   if (IsExactArithmetic()) return;
   for (QORPolyOverlayFace* face : _faces)
@@ -85,10 +90,13 @@ unsigned QORPolyBodyOverlay::GetThreadCount() const {
 // ---- Operands
 
 QORPolyOverlayOperand* QORPolyBodyOverlay::AppendOperand(const QORPolyBodyOperandInfo& info) {
-  if (!info.body || (!_options->AcceptNonManifoldElement() && Poly::IsValid(*info.body) != S_OK))
+  std::unique_ptr<QORPolyOverlayOperand> operand;
+  if (info.body && (_options->AcceptNonManifoldElement() || Poly::IsValid(*info.body) == S_OK))
+    operand = std::make_unique<QORPolyOverlayOperand>(info, GetNbOperands(), this);
+  if (!operand || !operand->IsUsable()) {
+    ReportError(QORPolyBodyOverlayDiagnosis::eOperand);
     return nullptr;
-  auto operand = std::make_unique<QORPolyOverlayOperand>(info, GetNbOperands(), this);
-  if (!operand->IsUsable()) return nullptr;
+  }
   _done.resize(_operands.size() + 1);
   _operands.push_back(operand.get());
   return operand.release();

@@ -4,6 +4,7 @@
 #include "PolyOverlayBooleanOperationBodyBuilder.h"
 #include "PolyOverlayStageRuns.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayWNPropagator.h"
@@ -34,7 +35,10 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   propagator.RefuseOverlaps = _refusesOverlaps;
   propagator.RefuseMisplaced = true;
   // Nobody can stop the propagation: its E_ABORT speaks of operands that contradict themselves.
-  if (const HRESULT code = propagator.Run(); FAILED(code)) return code == E_ABORT ? E_FAIL : code;
+  if (const HRESULT code = propagator.Run(); FAILED(code)) {
+    overlay.ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Sides);
+    return code == E_ABORT ? E_FAIL : code;
+  }
   if (_condition && !_condition()) return E_FAIL;
 
   for (QORPolyOverlayOperand* operand : overlay.GetOperands())

@@ -43,8 +43,7 @@ double GetToleranceAt(const QORPolyOverlayFace& face) {
 }
 
 HRESULT FailOnShells(const QORPolyBodyOverlay& overlay) {
-  if (QORPolyBodyOverlayDiagnosis* diagnosis = overlay.GetOptions().GetDiagnosis())
-    diagnosis->ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Shells);
+  overlay.ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Shells);
   return E_FAIL;
 }
 

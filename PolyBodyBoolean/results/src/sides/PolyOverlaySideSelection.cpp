@@ -153,8 +153,7 @@ class SideFlood {
   }
 
   HRESULT Fail(const QORPolyOverlayFace* face, unsigned error) const {
-    Diagnosis* const diagnosis = face->GetOverlay().GetOptions().GetDiagnosis();
-    if (diagnosis && _mode != Exact) diagnosis->ReportError(error);
+    if (_mode != Exact) face->GetOverlay().ReportError(error);
     return E_FAIL;
   }
 

@@ -90,8 +90,7 @@ HRESULT KeepResultCurves(QORPolyBodyOverlay& overlay, int type, int cutter) {
   LossObserver watched(rule, overlay.GetOptions().GetOverlayingTolerance());
   const HRESULT code = ApplyRules(overlay, watched);
   if (FAILED(code) || !watched.HasLostCrossing()) return code;
-  if (QORPolyBodyOverlayDiagnosis* diagnosis = overlay.GetOptions().GetDiagnosis())
-    diagnosis->ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Rules);
+  overlay.ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Rules);
   return E_FAIL;
 }
 

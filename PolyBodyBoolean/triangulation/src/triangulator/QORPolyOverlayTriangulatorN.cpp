@@ -10,6 +10,7 @@
 #include "PolyOverlayTipMerging.h"
 #include "PolyOverlayUselessContacts.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayFace.h"
@@ -148,6 +149,7 @@ HRESULT QORPolyOverlayTriangulatorN::Run(const TipPosition* tipPosition, Observe
 }
 
 HRESULT QORPolyOverlayTriangulatorN::Abandon(HRESULT failure) {
+  _overlay.ReportError(QORPolyBodyOverlayDiagnosis::eTriangulation);
   FlushPolygons();
   Clear();
   return failure;
