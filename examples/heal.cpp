@@ -107,6 +107,17 @@ Solid MakeSound(const Mesh& mesh, const Solid& solid) {
   return again;
 }
 
+/// Each hole of a flat face gets a lid of its own. Where a bore ends in a face that is missing, two lids lie
+/// on each other but for the rounding of the file, and the film between them would close the bore.
+Solid RemoveFilms(const Mesh& mesh, const Solid& solid) {
+  constexpr double Rounding = 1e-5, ClearlyLess = 0.999;  // Many files give six digits.
+  const double thickness = Rounding * GetSize(mesh);
+  if (!solid.body || IsClosed(mesh) || !MeetsItself(*solid.body, thickness)) return solid;
+  const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, thickness);
+  const bool isWhole = GetVolume(joined.mesh) > GetVolume(solid.mesh) / ClearlyMore;
+  return isWhole && GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh) ? joined : solid;
+}
+
 /// The pieces of a mesh with cracks enclose too little when each has lids of its own. Throws if they do, and
 /// names the tolerance that mends it.
 void CheckVolume(const Mesh& mesh, double tolerance, const Mesh& solid) {
@@ -141,7 +152,7 @@ Solid Heal(const Mesh& given, double tolerance) {
       solid = joined;
     CheckVolume(given, tolerance, solid.mesh);
   }
-  return MakeSound(mesh, solid);
+  return MakeSound(mesh, RemoveFilms(mesh, solid));
 }
 
 void Run(Arguments& arguments) {

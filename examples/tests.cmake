@@ -77,6 +77,9 @@ set_tests_properties(example_heal_flush PROPERTIES PASS_REGULAR_EXPRESSION "volu
 # Where rounding makes the solid meet itself, nothing is missing, and the program must not say so.
 add_test(NAME example_heal_twisted COMMAND example_heal ${data}/twisted.obj ${PROJECT_BINARY_DIR}/twisted.obj 0)
 set_tests_properties(example_heal_twisted PROPERTIES PASS_REGULAR_EXPRESSION "^1 volumes and [0-9]+ faces\ntriangles [0-9]+ volume 19.65981")
+# The lids over the outline of the missing face and over the bore lie on each other but for rounding.
+add_test(NAME example_heal_uncapped COMMAND example_heal ${data}/uncapped.obj ${PROJECT_BINARY_DIR}/uncapped.obj 0)
+set_tests_properties(example_heal_uncapped PROPERTIES PASS_REGULAR_EXPRESSION "1 volumes.* volume 1146.[0-9]* area 946.")
 # The six sides of a box lie a little apart.
 add_test(NAME example_heal_gaps COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/gaps.obj 0)
 set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.005")
