@@ -75,6 +75,26 @@ TEST(LostParts, AWallAcrossTheHoleOfARingIsNoLostSolid) {
   }
 }
 
+/// The top is missing. The outline of the block gets a lid, and so does the bore, but both lids cancel over
+/// it.
+TEST(LostParts, LidsThatCancelAreNoLoss) {
+  Soup block;
+  for (const double z : {0.0, 1.0})
+    for (const double half : {2.0, 1.0})
+      for (const auto& [x, y] : {std::pair(-1, -1), {1, -1}, {1, 1}, {-1, 1}})
+        block.points.emplace_back(half * x, half * y, z);
+  for (int i = 0; i < 4; ++i) {
+    const int j = (i + 1) % 4;
+    for (const auto& [a, b, c, d] :
+         {std::array{i, j, j + 8, i + 8}, {j + 4, i + 4, i + 12, j + 12}, {i, i + 4, j + 4, j}}) {
+      block.triangles.push_back({a, b, c});
+      block.triangles.push_back({a, c, d});
+    }
+  }
+  for (const auto mode : {Options::ContactBasic, Options::ContactExactConformity})
+    EXPECT_NEAR(Volume(Heal(block, MakeOptions(mode, 0), S_OK)), 12, 1e-9);
+}
+
 /// Its corners are in one plane but for rounding. With a lid over its border, it would be a thin plate.
 TEST(LostParts, AWallGetsNoLid) {
   const Soup box = Box({0, 0, 0}, {2, 2, 2});

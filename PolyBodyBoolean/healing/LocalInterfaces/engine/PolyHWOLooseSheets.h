@@ -9,7 +9,7 @@ namespace Poly::HWO {
 /// The areas of what a result of solids leaves out although it stands outside them. A wall whose two sides
 /// have become one does not count.
 struct LooseSheets {
-  double all = 0;
+  double all = 0;  ///< without lids, which were not there before
   /// Of those that are no fins: flat or narrow ones that hang on a solid, but do not stand over one of its
   /// lids. The others may have been solids, or their sides.
   double withoutFins = 0;

@@ -43,6 +43,7 @@ struct SheetTriangle {
   Tip corners[3];
   QORMathPoint points[3];
   double area = 0;
+  bool isLid = false;
 };
 
 /// Triangles that hang together along bars which are on no solid.
@@ -60,6 +61,7 @@ struct Piece {
   }
 
   double area = 0;
+  double areaOfLids = 0;
   double projection = 0;  ///< the area as seen along the normal of the largest triangle
   const SheetTriangle* largest = nullptr;
   double border = 0, freeBorder = 0;  ///< lengths; no border that runs along another one counts as free
@@ -90,8 +92,9 @@ class SheetBars {
       }
   }
 
-  /// The area of all pieces but the fins. Call it once all solids were added. `liesOnSolid` says whether a
-  /// triangle is within the distance of their surface, `isCutOff` whether a lid within a height cuts it off.
+  /// The area of all pieces but the fins and the lids. Call it once all solids were added. `liesOnSolid` says
+  /// whether a triangle is within the distance of their surface, `isCutOff` whether a lid within a height
+  /// cuts it off.
   double GetAreaWithoutFins(double distance, const std::function<bool(const SheetTriangle&)>& liesOnSolid,
                             const std::function<bool(const SheetTriangle&, double)>& isCutOff) {
     for (int i = 0; i < GetNb(); ++i)
@@ -106,6 +109,7 @@ class SheetBars {
       const SheetTriangle& triangle = _triangles[i];
       Piece& piece = pieces[_pieces.Find(i)];
       piece.area += triangle.area;
+      if (triangle.isLid) piece.areaOfLids += triangle.area;
       if (!piece.largest || triangle.area > piece.largest->area) piece.largest = &triangle;
       for (int side = 0; side < 3; ++side) {
         const Bar& bar = _bars[GetKey(triangle.corners, side)];
@@ -135,7 +139,7 @@ class SheetBars {
     }
     double area = 0;
     for (const Piece& piece : pieces)
-      if (!piece.IsFin(distance)) area += piece.area;
+      if (!piece.IsFin(distance)) area += piece.area - piece.areaOfLids;
     return area;
   }
 
@@ -292,7 +296,10 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
   LooseSheets found;
   std::vector<SheetTriangle> sheets;
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (IsLooseSheet(face, triangle, back, front)) found.all += sheets.emplace_back(face, triangle).area;
+    if (!IsLooseSheet(face, triangle, back, front)) return;
+    SheetTriangle& sheet = sheets.emplace_back(face, triangle);
+    sheet.isLid = IsOnlyLid(face, triangle, lids);
+    if (!sheet.isLid) found.all += sheet.area;
   });
   if (sheets.empty()) return found;
 
