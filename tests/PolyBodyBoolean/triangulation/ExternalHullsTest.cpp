@@ -62,6 +62,9 @@ TEST(ExternalHulls, OfTwoThatTouchOnlyTheLargerStays) {
       test::Together({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({1, 1, 1}, {3, 3, 3})});
   EXPECT_NEAR(VolumeOfHulls(touching, {}, S_FALSE), 8, 1e-12);
   EXPECT_NEAR(VolumeOfHulls(touching, {0, true}), 9, 1e-12);
+  const test::Soup rodAtCube =
+      test::Together({test::Box({0, 0, 0}, {1, 1, 10}), test::Box({1, 1, 10}, {6, 6, 15})});
+  EXPECT_NEAR(VolumeOfHulls(rodAtCube, {}, S_FALSE), 125, 1e-10) << "the rod is longer than the cube";
 }
 
 TEST(Patches, OfFourAtABarThoseThatTurnAlikeArePaired) {

@@ -213,7 +213,11 @@ DisjointSets DetectGroupInContact(const QORPolyBodyOverlay& overlay, const Trian
 /// than one.
 int SelectGroupsInContact(const DisjointSets& touching, TrianglePatchLayerLocal& layer,
                           std::vector<int>& removed) {
-  const auto sizeOf = [&](int patch) { return layer.patches[patch].box.GetDiagonal().SquareNorm(); };
+  // Flat boxes have no volume.
+  const auto sizeOf = [&](int patch) {
+    const QORMathBox& box = layer.patches[patch].box;
+    return std::pair(box.Volume(), box.GetDiagonal().SquareNorm());
+  };
   std::map<int, int> largest;
   for (int patch = 0; patch < touching.Size(); ++patch) {
     const int root = touching.Find(patch);
