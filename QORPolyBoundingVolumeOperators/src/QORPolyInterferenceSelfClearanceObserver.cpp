@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "PolySet.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyClashInterf.h"
 #include "QORPolyInterferenceList.h"
@@ -104,8 +105,10 @@ HRESULT QORPolyInterferenceSelfClearanceObserver::CreateInterferences(
     }
     QORPolySubMesh::Cast(part.get())->AddParentTriangle(triangle);
   }
+  Poly::Set<std::pair<int, int>> crossing;  // A further check reports the same pairs again.
   for (const auto& [first, second, segment] : _pairs)
-    if (segment) records[recordOf[first]].clash->AddIntersectionSegment((*segment)[0], (*segment)[1]);
+    if (segment && crossing.Insert(std::minmax(first, second)) == S_OK)
+      records[recordOf[first]].clash->AddIntersectionSegment((*segment)[0], (*segment)[1]);
 
   for (auto& [clash, triangles] : records) {
     if (!clash) continue;

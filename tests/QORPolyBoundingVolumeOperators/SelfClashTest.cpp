@@ -32,6 +32,18 @@ TEST(SelfClash, MakesOneRecordForTheBodyOrOneForEachRegion) {
   unsigned char intersects = 0;
   ASSERT_EQ(check.Check(intersects), S_OK);
   ASSERT_TRUE(intersects);
+  const auto countSegments = [&] {
+    zul::SharedPtr<QORPolyInterferenceList> records;
+    observer->CreateInterferences(records, QORIPolyInterference::OnePerObjects, nullptr, 7);
+    int count = 0;
+    for (auto segment = static_cast<const QORPolyClashInterf&>(*(*records)[1]).GetSegmentIterator();
+         !segment.End(); ++segment)
+      ++count;
+    return count;
+  };
+  const int nbSegments = countSegments();
+  ASSERT_EQ(check.Check(intersects), S_OK);
+  EXPECT_EQ(countSegments(), nbSegments) << "a second check reports the same pairs";
   const QORMathTransformation position(QORMathVector(1, 2, 3));
   for (const auto& [level, nbRecords] : {std::pair(QORIPolyInterference::OnePerObjects, 1),
                                          std::pair(QORIPolyInterference::OnePerRegion, 2)}) {
