@@ -89,7 +89,7 @@ class QORPolyBodyRepair::Impl {
                     zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts).get());
     if (code != E_ABORT && Poly::HWO::ReportDone(progress.get()) == E_ABORT) code = E_ABORT;
     if (FAILED(code)) result.Reset();
-    if (origins && result) origins->Result(result.get(), nullptr);
+    if (origins && result) origins->Result(result.get(), operand.transformation);
     if (origins) origins->Ends(code);
     return code;
   }

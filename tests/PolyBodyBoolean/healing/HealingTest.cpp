@@ -766,9 +766,15 @@ TEST_P(Healing, AStoppedOperatorRunsAgain) {
 
 template <int Kind>
 BodyPtr Repair(const QORPolyBody& body, const QORPolyBodyRepair::Options<Kind>& options) {
+  struct : QORPolyBodyNaryObserver {
+    void Result(QORPolyBody*, const QORMathTransformation* placement) override { told = placement; }
+    const QORMathTransformation* told = nullptr;
+  } observer;
+  const QORMathTransformation placement(QORMathVector(1, 2, 3));
   QORPolyBodyRepair repair(options);
   QORPolyBody* result = nullptr;
-  EXPECT_EQ(repair.Run(body, nullptr, nullptr), S_OK);
+  EXPECT_EQ(repair.Run(body, &placement, &observer), S_OK);
+  EXPECT_EQ(observer.told, &placement);
   repair.GetResult(result);
   return BodyPtr::Attach(result);
 }
