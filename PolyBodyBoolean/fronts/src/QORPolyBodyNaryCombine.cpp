@@ -251,6 +251,7 @@ HRESULT QORPolyBodyNaryCombine::GetResult(QORPolyBody*& result) const {
 
 zul::SharedPtr<QORPolyBody> QORPolyBodyNaryCombine::GetResult() const {
   const QORPolyBodyNaryCombineImpl& combine = *_implementation;
-  if (combine.observer && combine.result) combine.observer->Result(combine.result.get(), nullptr);
+  if (combine.observer && combine.result)
+    combine.observer->Result(combine.result.get(), combine.operands.front().transformation);
   return combine.result;
 }

@@ -79,7 +79,12 @@ TEST_P(NaryCombine, PlacedBoxesGiveTheExactUnion) {
     }
     const std::vector<BodyPtr> bodies(placements.size(), MakeBox(box));
     _options.SetDisableMultithreading(false);
-    const BodyPtr result = Unite(bodies, nullptr, placements);
+    struct : QORPolyBodyNaryObserver {
+      void Result(QORPolyBody*, const QORMathTransformation* placement) override { told.insert(placement); }
+      std::set<const QORMathTransformation*> told;
+    } observer;
+    const BodyPtr result = Unite(bodies, &observer, placements);
+    EXPECT_EQ(observer.told, std::set<const QORMathTransformation*>{&placements[0]});
     const std::vector<double> volumes = Volumes(*result);
     EXPECT_NEAR(std::accumulate(volumes.begin(), volumes.end(), 0.0), Volume(ToSoup(*exact)), 1e-11) << i;
     EXPECT_NEAR(Area(ToSoup(*result)), Area(ToSoup(*exact)), 1e-10) << i;
