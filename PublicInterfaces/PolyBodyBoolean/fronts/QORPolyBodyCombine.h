@@ -45,6 +45,7 @@ class QOR_EXPORT QORPolyBodyCombine {
 
   // ---- operands: neither body nor transformation is copied, and only the first two count ----
 
+  /// The tag names the operand to the observer; the two tags must differ.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
   /// The tag is the operand's position, counted from 0.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation = nullptr,

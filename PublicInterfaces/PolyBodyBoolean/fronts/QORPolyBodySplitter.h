@@ -80,6 +80,7 @@ class QOR_EXPORT QORPolyBodySplitter {
 
   // ---- operands: neither body nor transformation is copied, and both must outlive the operator's use ----
 
+  /// The tag names the operand to the observer; the two tags must differ.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
   /// The tag is the operand's position, counted from 0.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation = nullptr,

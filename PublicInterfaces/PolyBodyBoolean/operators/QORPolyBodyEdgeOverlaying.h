@@ -27,7 +27,7 @@ class QOR_EXPORT QORPolyBodyEdgeOverlaying {
   explicit QORPolyBodyEdgeOverlaying(const QORPolyBodyOverlayOptions* options = nullptr);
 
   /// The caller releases the result, which is null when nothing lies on the first body. Transformations and
-  /// observer may be null.
+  /// observer may be null; the two tags must differ.
   HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation, int firstTag,
               const QORPolyBody& second, const QORMathTransformation* secondTransformation, int secondTag,
               QORPolyBody*& result, QORPolyBodyNaryObserver* observer);
