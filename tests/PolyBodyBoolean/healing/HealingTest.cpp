@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <functional>
@@ -422,6 +423,31 @@ TEST_P(Healing, AFlatTriangleLeavesNoHole) {
       SCOPED_TRACE(mode);
       ExpectSolid(Heal(*MakeSolid(soup), Make(mode, Tolerance)), 1, Tolerance);
     }
+  }
+}
+
+TEST_P(Healing, AFlatTriangleAtAHoleIsNoHole) {
+  // A cube without its front, bottom and left and with half of its back, where one bar is split. Lids cut off
+  // the corner at the origin's side of the back.
+  const QORMathPoint middle(1, 1, 0.5), end(0, 1, 0.5);
+  const std::vector<std::array<QORMathPoint, 3>> triangles{
+      {{{1, 0, 1}, {1, 0, 0}, {1, 1, 0}}}, {{{1, 0, 1}, {1, 1, 0}, {1, 1, 1}}},
+      {{{1, 1, 1}, {1, 1, 0}, middle}},    {{{1, 1, 1}, middle, end}},
+      {{{1, 1, 1}, {0, 0, 1}, {1, 0, 1}}}, {{{1, 1, 1}, {0, 1, 1}, {0, 0, 1}}},
+      {{{0, 0, 0}, {1, 1, 0}, {1, 0, 0}}}, {{{0, 0, 0}, {0, 0, 1}, end}}};
+  Soup soup;
+  for (const auto& corners : triangles) {
+    const int first = static_cast<int>(soup.points.size());
+    soup.points.insert(soup.points.end(), corners.begin(), corners.end());
+    soup.triangles.push_back({first, first + 1, first + 2});
+  }
+  for (const auto mode : {Options::ContactBasic, Options::ContactExactConformity}) {
+    SCOPED_TRACE(mode);
+    Options options = Make(mode);
+    options.SetBuildExternalHullVolumes(true);
+    options.SetFillTheHoles(true);
+    options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+    ExpectSolid(Heal(*MakeBody(Welded(soup)), options), 1 - 1.0 / 12);
   }
 }
 

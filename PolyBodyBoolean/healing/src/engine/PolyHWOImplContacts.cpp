@@ -1,6 +1,8 @@
 // The five ways to make an overlay agree with itself.
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "HealWithHoleFilling.h"
 #include "PolyHWOConformity.h"
@@ -13,15 +15,18 @@
 #include "PolyHWOSelfIntersectionObserver.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCracks.h"
+#include "PolyOverlayIterators.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayExactConformity.h"
+#include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORTolerance.h"
 
@@ -29,6 +34,7 @@ namespace Poly::HWO {
 
 using namespace PolyOverlay;
 using Poly::Overlay::ElementsList;
+using PolyOverlay::Triangle;  // Poly has one, too
 
 namespace {
 
@@ -51,6 +57,32 @@ class ForwardingObserver final : public QORPolyHoleFilling::Observer {
   }
 
   std::vector<Target*> _targets;
+};
+
+/// Triangles without area are out of play. This brings them back for as long as it lives: what lies between
+/// their sides is no hole.
+class FlatTrianglesInPlay {
+ public:
+  explicit FlatTrianglesInPlay(const QORPolyBodyOverlay& overlay) {
+    for (const Triangle& triangle : OverlayFaceIterator(overlay))
+      if (IsTriangleForced(overlay, triangle) && IsTriangleOneSided(overlay, triangle))
+        _triangles.emplace_back(overlay.GetFace(triangle.cellId), triangle.triangle);
+    for (const auto& [face, triangle] : _triangles) {
+      face->GetTriangleStateTable()->SetForced(triangle, false);
+      face->GetTriangleStateTable()->ClearSided(triangle);
+    }
+  }
+  ~FlatTrianglesInPlay() {
+    for (const auto& [face, triangle] : _triangles) {
+      SetTriangleForced(face, triangle);
+      SetTriangleSided(face, triangle);
+    }
+  }
+  FlatTrianglesInPlay(const FlatTrianglesInPlay&) = delete;
+  FlatTrianglesInPlay& operator=(const FlatTrianglesInPlay&) = delete;
+
+ private:
+  std::vector<std::pair<QORPolyOverlayFace*, int>> _triangles;
 };
 
 HRESULT RunPasses(QORPolyBodyOverlay& overlay,
@@ -193,8 +225,10 @@ HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
   HRESULT code = _closesCracks ? CloseCracks(*_overlay, _options->GetOverlayingTolerance()) : S_OK;
   if (SUCCEEDED(code)) code = FixDegeneratedTriangles(*_overlay);
   if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
-  if (SUCCEEDED(code) && FillsHoles())
+  if (SUCCEEDED(code) && FillsHoles()) {
+    const FlatTrianglesInPlay noHoles(*_overlay);
     code = FillHoles(zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
+  }
   if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0)
     code = QORPolyOverlayExactConformity(*_overlay, _debug).Run();
   return ReportDone(progress, FAILED(code) ? code : AddNonManifoldElements(*_overlay));
