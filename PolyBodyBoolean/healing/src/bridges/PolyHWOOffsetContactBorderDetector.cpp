@@ -33,11 +33,12 @@ std::set<Tip> GetNeighbours(const QORPolyBodyOverlay& overlay, const Tip& tip) {
   return neighbours;
 }
 
-/// The shells of neighbours meet in every hollow crease, where there is no gap.
+/// The shells of neighbours meet in every hollow crease, where there is no gap. Where solids touch, making
+/// the body manifold has parted their corners, but these still have one position.
 bool AreNeighbours(const QORPolyBodyOverlay& overlay, const std::array<Triangle, 2>& triangles) {
-  Tip a[3], b[3];
-  return SUCCEEDED(GetTriangleTipHandles(overlay, triangles[0], a)) &&
-         SUCCEEDED(GetTriangleTipHandles(overlay, triangles[1], b)) &&
+  QORMathPoint a[3], b[3];
+  return SUCCEEDED(GetTrianglePositions(overlay, triangles[0], a)) &&
+         SUCCEEDED(GetTrianglePositions(overlay, triangles[1], b)) &&
          std::find_first_of(a, a + 3, b, b + 3) != a + 3;
 }
 

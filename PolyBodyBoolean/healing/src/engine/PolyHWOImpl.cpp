@@ -88,20 +88,36 @@ zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const
   return zul::MakeShared<QORProgressCallback>(_progress.get(), from, to);
 }
 
+HRESULT Impl::JoinWithinRounding(const std::function<HRESULT()>& attempt) {
+  constexpr double Rounding = 1e-7;  // as a share of the size
+  const double tolerance = _options->GetOverlayingTolerance();
+  const auto mode = _options->GetContactMode();
+  _options->SetOverlayingTolerance(std::min(tolerance, Rounding * _overlay->GetBox().GetDiagonal().Norm()));
+  _options->SetContactMode(Options::ContactIterativeConvergence);
+  const HRESULT code = attempt();
+  _options->SetContactMode(mode);
+  _options->SetOverlayingTolerance(tolerance);
+  return code;
+}
+
 HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
   const auto attempt = [&] {
     const HRESULT code = StartRun(operands);
     return FAILED(code) ? code : ContinueAndEndRun(0);
   };
   HRESULT code = attempt();
-  // Solids that need no bridge may share walls but for rounding. Only the exact cut can tell these apart.
-  // Where a bridge was needed but has failed, they stay apart. An open surface would get lids in its gaps.
+  // Solids that need no bridge may share walls but for rounding. There, cuts without tolerance come to no
+  // end, or leave films. Where a bridge was needed but has failed, the solids stay apart. An open surface
+  // would get lids in its gaps.
   const bool bridges = _options->GetContactMode() == Options::ContactBorderHoleFilling;
   if (code == E_FAIL && bridges && _mustStayClosed) {
     const bool hasGaps = !_isWithoutGaps;
-    _options->SetContactMode(Options::ContactExactConformity);
-    code = attempt();
-    _options->SetContactMode(Options::ContactBorderHoleFilling);
+    code = JoinWithinRounding(attempt);
+    if (code == E_FAIL) {
+      _options->SetContactMode(Options::ContactExactConformity);
+      code = attempt();
+      _options->SetContactMode(Options::ContactBorderHoleFilling);
+    }
     if (code == S_OK && hasGaps) code = S_FALSE;
   }
   // Sheets in one plane do not face each other, so no bridge closes a crack between them, and where a patch
