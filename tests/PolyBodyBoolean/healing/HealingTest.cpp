@@ -134,6 +134,27 @@ TEST_P(Healing, ASoundBodyComesBackAsItWas) {
   }
 }
 
+TEST_P(Healing, AResultComesBackAsItWas) {
+  Random random(1);
+  const Soup boxes = Together({Box({1, 3, 1}, {2, 5, 3}), Box({0, 1, 1}, {3, 5, 5})});
+  for (int pose = 0; pose < 3; ++pose) {
+    // Two sides of each box lie in the planes of the other, but for rounding.
+    const BodyPtr input = MakeSolid(Moved(boxes, RandomMotion(random)));
+    for (const auto& [mode, tolerance] : {std::pair(Options::ContactIterativeConvergence, 1e-3),
+                                          std::pair(Options::ContactBorderHoleFilling, 1e-3),
+                                          std::pair(Options::ContactExactConformity, 0.0)}) {
+      SCOPED_TRACE(mode);
+      const Options options = Make(mode, tolerance);
+      const BodyPtr once = Heal(*input, options);
+      ASSERT_TRUE(once);
+      const Soup first = SoupOf(once), second = SoupOf(Heal(*once, options));
+      EXPECT_NEAR(Volume(first), 48, 1e-9);
+      EXPECT_EQ(second.triangles.size(), first.triangles.size());
+      EXPECT_EQ(Welded(Together({first, second})).points.size(), first.points.size());
+    }
+  }
+}
+
 TEST_P(Healing, OverlappingSolidsAreUnitedInAnyPoseAndOrder) {
   Random random(1);
   for (const auto mode :

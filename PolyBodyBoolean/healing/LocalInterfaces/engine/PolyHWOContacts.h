@@ -2,6 +2,7 @@
 
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "PolyOverlayForward.h"
 #include "PolyOverlayKeySet.h"
@@ -10,6 +11,10 @@
 class QORPolyOverlayContactDetector;
 class QORPolyOverlayDebug;
 class QORProgressCallback;
+
+namespace Poly::Overlay {
+struct NonTolerantContactInfo;
+}
 
 // The exact searches of the basic contact mode. They leave out the triangles that are out of play, and enter
 // what they find in the order of the keys. Callbacks and debug contexts may be null.
@@ -20,6 +25,10 @@ HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDet
                            const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b);
 HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay,
                             std::span<const std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> pairs);
+
+/// Finds all triangles that cross or touch, without tolerance. The overlay does not hear of them.
+HRESULT FindExactContacts(QORPolyBodyOverlay& overlay,
+                          std::vector<Poly::Overlay::NonTolerantContactInfo>& contacts);
 
 /// `mode` holds bits of `SelfIntersectionObserver::Mode`. With `Intersections` it searches all triangles of
 /// all operands against each other. With `Clearances` it looks in each face for triangles that cover each

@@ -112,6 +112,7 @@ class Impl {
   bool _hasCracks = false;         ///< before that search, some borders ran along each other
   bool _closesCracks = false;      ///< this attempt closes cracks between borders in place of bridging gaps
   bool _mustStayClosed = false;    ///< the surface was closed before the tolerant passes
+  bool _isSound = false;           ///< the surface is closed, and only rounding makes it cross itself
   QORMapOfIntToInt
       _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one
   std::optional<zul::SharedPtr<QORPolyBody>> _result;  ///< once it has been built; null when it is empty

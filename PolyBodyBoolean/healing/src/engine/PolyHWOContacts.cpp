@@ -65,19 +65,8 @@ void SnapToBorders(ContactRecord& contact) {
 HRESULT AddExactContacts(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug) {
   using namespace Poly::Overlay;
   if (debug) debug->BeginStage(Debug::eOverlay, Debug::eBVH);
-  const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(overlay, 2, AllOperands);
-  if (!tree) return E_FAIL;
-
-  const auto isInPlay = [&](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); };
-  TriangleContactOperator search(overlay);
-  search.SetFilter([&](const Triangle& a, const Triangle& b) { return isInPlay(a) && isInPlay(b); });
   std::vector<NonTolerantContactInfo> contacts;
-  std::vector<Triangle> none;
-  HRESULT code = S_OK;
-  if (const QORBVHNodeConst* const root = tree->GetRoot())
-    code = search.GetNonTolerantContactInfo(
-        *root, *root, [](int, int) { return true; }, isInPlay, /*dropMultiPoint=*/false, contacts, none);
-
+  HRESULT code = FindExactContacts(overlay, contacts);
   std::vector<std::pair<Triangle, Triangle>> pairs;
   for (const NonTolerantContactInfo& contact : contacts)
     pairs.push_back(std::minmax({contact.sides[0].GetTriangle(), contact.sides[1].GetTriangle()}));
@@ -103,6 +92,21 @@ HRESULT AddCloseContacts(QORPolyOverlayOperand& operand, QORProgressCallback* pr
 
 HRESULT ReportDone(QORProgressCallback* progress, HRESULT code) {
   return SUCCEEDED(code) && progress && !progress->SetProgress(100, 100) ? E_ABORT : code;
+}
+
+HRESULT FindExactContacts(QORPolyBodyOverlay& overlay,
+                          std::vector<Poly::Overlay::NonTolerantContactInfo>& contacts) {
+  const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(overlay, 2, AllOperands);
+  if (!tree) return E_FAIL;
+  const QORBVHNodeConst* const root = tree->GetRoot();
+  if (!root) return S_OK;
+
+  const auto isInPlay = [&](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); };
+  Poly::Overlay::TriangleContactOperator search(overlay);
+  search.SetFilter([&](const Triangle& a, const Triangle& b) { return isInPlay(a) && isInPlay(b); });
+  std::vector<Triangle> none;
+  return search.GetNonTolerantContactInfo(
+      *root, *root, [](int, int) { return true; }, isInPlay, /*dropMultiPoint=*/false, contacts, none);
 }
 
 HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDetector& detector,

@@ -9,6 +9,7 @@
 #include "PolyHWOExternalHulls.h"
 #include "PolyHWOFillHoles.h"
 #include "PolyHWOPatches.h"
+#include "PolyHWORoundingErrors.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyHWOWindingNumbers.h"
 #include "PolyOverlayCleanUps.h"
@@ -60,6 +61,7 @@ void Impl::Clear() {
   _hasCracks = false;
   _fillsVolumesLate = false;
   _mustStayClosed = false;
+  _isSound = false;
   _volumeMap.RemoveAll();
   _result.reset();
   _state = State::Empty;
@@ -233,6 +235,10 @@ HRESULT Impl::PrepareOperands(int stage) {
     code = remover.Run();
   }
   if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);
+  // To cut a sound solid would only change its triangles.
+  _isSound = SUCCEEDED(code) && _options->GetContactMode() == Options::ContactExactConformity &&
+             !IsOpenMode() && HasOnlyRoundingErrors(overlay);
+  if (_isSound) return S_OK;
 
   // Exact conformity needs no stitching, but the holes are looked for before it.
   const bool stitches =

@@ -222,6 +222,7 @@ HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
 
 /// An overlay can be cut on exact points only once, so here the holes are filled first.
 HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
+  if (_isSound) return ReportDone(progress, AddNonManifoldElements(*_overlay));
   HRESULT code = _closesCracks ? CloseCracks(*_overlay, _options->GetOverlayingTolerance()) : S_OK;
   if (SUCCEEDED(code)) code = FixDegeneratedTriangles(*_overlay);
   if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);

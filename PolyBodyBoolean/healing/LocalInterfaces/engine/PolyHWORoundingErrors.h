@@ -1,0 +1,12 @@
+#pragma once
+
+#include "PolyOverlayForward.h"
+
+namespace Poly::HWO {
+
+/// Returns true if a closed surface crosses itself, but only within rounding at the borders of its triangles.
+/// So does that of a healed solid whose exact points were rounded in the end. To cut it once more would only
+/// make new points that are rounded.
+bool HasOnlyRoundingErrors(QORPolyBodyOverlay& overlay);
+
+}  // namespace Poly::HWO
