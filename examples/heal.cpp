@@ -90,18 +90,24 @@ Solid HealExactly(const Mesh& mesh) {
 
 constexpr double ClearlyMore = 1.1;
 
+bool HasSameVolume(const Mesh& solid, const Mesh& other) {
+  const double volume = GetVolume(solid), otherVolume = GetVolume(other);
+  return volume > otherVolume / ClearlyMore && volume < otherVolume * ClearlyMore;
+}
+
 /// Returns the solid if it is sound, and else another one of about the same volume that is.
 Solid MakeSound(const Mesh& mesh, const Solid& solid) {
   constexpr double Rounding = 1e-13, Tolerance = 1e-7;  // as shares of the reach and of the size
-  const double rounding = Rounding * GetReach(mesh), leastVolume = GetVolume(solid.mesh) / ClearlyMore;
+  const double rounding = Rounding * GetReach(mesh);
   if (solid.body && !MeetsItself(*solid.body, rounding)) return solid;
   // Sheets that lie on each other but for rounding, as in slanted planes, have to be joined.
   const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, Tolerance * GetSize(mesh));
-  if (GetVolume(joined.mesh) > leastVolume && !MeetsItself(*joined.body, rounding)) return joined;
+  const bool isWanted = joined.body && (!solid.body || HasSameVolume(joined.mesh, solid.mesh));
+  if (isWanted && !MeetsItself(*joined.body, rounding)) return joined;
   if (!solid.body) return {};
   // The exact result is rounded in the end, and may cross itself only then.
   Solid again = Attempt(solid.mesh, Options::ContactBasic);
-  if (GetVolume(again.mesh) <= leastVolume) again = solid;
+  if (!HasSameVolume(again.mesh, solid.mesh)) again = solid;
   again.isComplete = solid.isComplete;
   again.crossesItself = MeetsItself(*again.body);
   return again;
@@ -114,19 +120,22 @@ Solid RemoveFilms(const Mesh& mesh, const Solid& solid) {
   const double thickness = Rounding * GetSize(mesh);
   if (!solid.body || IsClosed(mesh) || !MeetsItself(*solid.body, thickness)) return solid;
   const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, thickness);
-  const bool isWhole = GetVolume(joined.mesh) > GetVolume(solid.mesh) / ClearlyMore;
-  return isWhole && GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh) ? joined : solid;
+  const bool hasNoFilm = GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh);
+  return hasNoFilm && HasSameVolume(joined.mesh, solid.mesh) ? joined : solid;
 }
 
-/// The pieces of a mesh with cracks enclose too little when each has lids of its own. Throws if they do, and
-/// names the tolerance that mends it.
+/// The pieces of a mesh with cracks enclose too little when each has lids of its own, or too much where these
+/// close a bore. Throws if they do, and names the tolerance that mends it.
 void CheckVolume(const Mesh& mesh, double tolerance, const Mesh& solid) {
   double needed = 0;
   const Mesh sewn = SewWiderGaps(mesh, tolerance, needed);
   if (needed == 0) return;
   // Thin solids beside each other lack nothing but the space between their lids.
   const double lids = std::max(0.0, GetArea(solid) - GetArea(mesh)), volume = GetVolume(solid);
-  if (GetVolume(HealExactly(sewn).mesh) <= std::max(ClearlyMore * volume, volume + lids / 2 * needed)) return;
+  const double expected = GetVolume(HealExactly(sewn).mesh);
+  constexpr double MoreThanSewing = 1.02;  // Sewing hardly changes the volume, and bores may be small.
+  const bool hasTooMuch = IsClosed(sewn) && expected > 0 && volume > MoreThanSewing * expected;
+  if (!hasTooMuch && expected <= std::max(ClearlyMore * volume, volume + lids / 2 * needed)) return;
   constexpr double RoundingOfText = 1.05;
   std::ostringstream text;
   text << "gaps are wider than the tolerance: " << std::setprecision(2) << RoundingOfText * needed
