@@ -80,6 +80,9 @@ set_tests_properties(example_heal_twisted PROPERTIES PASS_REGULAR_EXPRESSION "^1
 # The lids over the outline of the missing face and over the bore lie on each other but for rounding.
 add_test(NAME example_heal_uncapped COMMAND example_heal ${data}/uncapped.obj ${PROJECT_BINARY_DIR}/uncapped.obj 0)
 set_tests_properties(example_heal_uncapped PROPERTIES PASS_REGULAR_EXPRESSION "1 volumes.* volume 1146.[0-9]* area 946.")
+# The lids over the gaps at its ends must not close the bore.
+add_test(NAME example_heal_bored COMMAND example_heal ${data}/bored.obj ${PROJECT_BINARY_DIR}/bored.obj 0)
+set_tests_properties(example_heal_bored PROPERTIES PASS_REGULAR_EXPRESSION "volume 531.16")
 # The six sides of a box lie a little apart.
 add_test(NAME example_heal_gaps COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/gaps.obj 0)
 set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.005")
