@@ -235,6 +235,30 @@ TEST(LostParts, ACrackInADeclaredVolumeGetsNoLids) {
   }
 }
 
+/// The border of the torn tip is a square that is bent along either diagonal, and the lids of both sides need
+/// not choose the same one. Only then a part of the solid is missing between them.
+TEST(LostParts, LidsInACrackThatDoNotFitAreTold) {
+  const Soup solid{{{1, 0, 0.3}, {0, 1, -0.3}, {-1, 0, 0.3}, {0, -1, -0.3}, {0, 0, 1.3}, {0, 0, -1.3}},
+                   {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}, {1, 0, 5}, {2, 1, 5}, {3, 2, 5}, {0, 3, 5}}};
+  const Soup torn = WithTornCorner(solid, solid.points[4], {2e-4, 1e-4, 3e-4});
+  Random random(1);
+  int nbRight = 0, nbWrong = 0;
+  for (int pose = 0; pose < 20; ++pose) {
+    const auto input = MakeSolid(Moved(torn, RandomMotion(random)));
+    for (const auto mode : {Options::ContactBasic, Options::ContactExactConformity}) {
+      const Options options = MakeOptions(mode, 0);
+      QORPolyBodyHealingWithOverlay healing(&options);
+      const HRESULT code = healing.Run(*input, nullptr, 0);
+      ASSERT_TRUE(SUCCEEDED(code));
+      const double volume = Volume(Welded(ToSoup(*healing.GetResult(nullptr))));
+      const bool isRight = std::abs(volume - Volume(solid)) < 0.01;
+      EXPECT_EQ(code, isRight ? S_OK : S_FALSE) << volume;
+      ++(isRight ? nbRight : nbWrong);
+    }
+  }
+  EXPECT_GT(std::min(nbRight, nbWrong), 0);
+}
+
 /// The solid lacks a side, and so does the box beside it, which is no solid.
 TEST(LostParts, OnlyDeclaredVolumesGetLidsUnasked) {
   const auto isOnTop = [](const QORMathPoint& p) { return p.z == 1; };

@@ -41,6 +41,10 @@ HRESULT AddBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border);
 /// Finds for each bar the nearest one across a crack, or -1 where the middle of the bar has none within the
 /// distance. Neighbours along the border do not count.
 std::vector<int> FindBarsAcross(const BorderBars& border, double distance);
+/// The same with a distance for each bar, 0 for one that is of no interest. `points` gets the point across
+/// that is nearest to the middle of the bar.
+std::vector<int> FindBarsAcross(const BorderBars& border, const std::vector<double>& distances,
+                                std::vector<QORMathPoint>& points);
 
 /// Returns true if there is a border of which most runs along others within the distance.
 bool HasBorderInCrack(const QORPolyBodyOverlay& overlay, double distance);

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <span>
-
 #include "PolyOverlayForward.h"
 #include "QORResult.h"
 
@@ -18,9 +16,5 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCall
                     QORPolyOverlayDebug* debug);
 /// Adds a copy of the mesh to the first operand, as a face that bounds no material.
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face);
-/// Returns true if much of the border of some lid runs within the distance of other lids or of free borders.
-/// There it closes one side of a crack, not a hole. The faces hold nothing but lids.
-bool HasLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayFace* const> lids,
-                    double distance);
 
 }  // namespace Poly::HWO

@@ -62,6 +62,7 @@ class Impl {
   HRESULT JoinWithinRounding(const std::function<HRESULT()>& attempt);
   HRESULT RunStages(int stage);
   HRESULT FillHoles(QORProgressCallback* progress);
+  std::vector<QORPolyOverlayFace*> GetLids() const;
   HRESULT PrepareOperands(int stage);
   HRESULT StitchVertices(QORProgressCallback* progress, bool reconcile);
   HRESULT SettleRoundedCuts();

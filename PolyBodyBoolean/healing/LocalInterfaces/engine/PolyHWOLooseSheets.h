@@ -13,6 +13,8 @@ struct LooseSheets {
   /// Of those that are no fins: flat or narrow ones that hang on a solid, but do not stand over one of its
   /// lids. The others may have been solids, or their sides.
   double withoutFins = 0;
+  /// Of the fins that were sides of a solid, before a lid that slants against them cut a part off it.
+  double cutOff = 0;
   /// Of those in closed surfaces. They do enclose something, but rounding has let triangles cross there, so
   /// that the inside seems to be one with the outside.
   double leaking = 0;

@@ -23,9 +23,8 @@ constexpr double LeastDetour = 3;
 /// Finds the bars on the other side of a crack.
 class CrackSearch {
  public:
-  CrackSearch(const BorderBars& border, double distance)
+  explicit CrackSearch(const BorderBars& border)
       : _border(border),
-        _distance(distance),
         _neighbours(border.points.size()),
         _tree([&border](int bar, QORMathPoint corners[3]) {
           corners[0] = border.points[border.bars[bar].first];
@@ -39,16 +38,17 @@ class CrackSearch {
     _tree.Build(static_cast<int>(border.bars.size()), Poly::CallingThread);
   }
 
-  int FindBarAcross(int bar) {
+  /// `point` becomes the one on that bar that is nearest to the middle.
+  int FindBarAcross(int bar, double distance, QORMathPoint& point) {
     const auto& [start, end] = _border.bars[bar];
     const QORMathPoint middle = GetPoint(start) + (GetPoint(end) - GetPoint(start)) / 2;
     const QORMathPoint corners[] = {middle, middle, middle};
-    _tree.FindNear(corners, _distance, AllGroups, _found);
+    _tree.FindNear(corners, distance, AllGroups, _found);
     std::sort(_found.items.begin(), _found.items.end());
 
-    const std::map<int, double> ways = GetWaysAlongBorder(start, end);
+    const std::map<int, double> ways = GetWaysAlongBorder(start, end, LeastDetour * distance);
     int nearest = -1;
-    double shortest = _distance;
+    double shortest = distance;
     for (const int item : _found.items) {
       const auto& [a, b] = _border.bars[item];
       const QORMathPoint closest = GetClosestPoint(a, b, middle);
@@ -60,6 +60,7 @@ class CrackSearch {
       if (item == bar || length >= shortest || !isFarAlongBorder(a) || !isFarAlongBorder(b)) continue;
       nearest = item;
       shortest = length;
+      point = closest;
     }
     return nearest;
   }
@@ -73,12 +74,12 @@ class CrackSearch {
     return GetPoint(a) + way * (square > 0 ? std::clamp((point - GetPoint(a)) * way / square, 0.0, 1.0) : 0);
   }
 
-  /// How far points lie from the middle of a bar along the border, as far as that matters.
-  std::map<int, double> GetWaysAlongBorder(int start, int end) const {
+  /// How far points lie from the middle of a bar along the border, up to the longest way.
+  std::map<int, double> GetWaysAlongBorder(int start, int end, double longest) const {
     std::map<int, double> ways;
     std::set<std::pair<double, int>> queue;
     const auto reach = [&](int point, double way) {
-      if (way > LeastDetour * _distance) return;
+      if (way > longest) return;
       const auto [known, isNew] = ways.try_emplace(point, way);
       if (!isNew && known->second <= way) return;
       known->second = way;
@@ -96,7 +97,6 @@ class CrackSearch {
   }
 
   const BorderBars& _border;
-  const double _distance;
   std::vector<std::vector<int>> _neighbours;  ///< by point
   PieceTree _tree;                            ///< of the bars
   PieceTree::Found _found;
@@ -173,10 +173,18 @@ HRESULT AddBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border) {
 }
 
 std::vector<int> FindBarsAcross(const BorderBars& border, double distance) {
+  std::vector<QORMathPoint> points;
+  return FindBarsAcross(border, std::vector<double>(border.bars.size(), distance), points);
+}
+
+std::vector<int> FindBarsAcross(const BorderBars& border, const std::vector<double>& distances,
+                                std::vector<QORMathPoint>& points) {
   std::vector<int> across(border.bars.size(), -1);
-  if (border.bars.empty() || distance <= 0) return across;
-  CrackSearch search(border, distance);
-  for (int bar = 0; bar < std::ssize(across); ++bar) across[bar] = search.FindBarAcross(bar);
+  points.resize(across.size());
+  if (std::ranges::none_of(distances, [](double distance) { return distance > 0; })) return across;
+  CrackSearch search(border);
+  for (int bar = 0; bar < std::ssize(across); ++bar)
+    if (distances[bar] > 0) across[bar] = search.FindBarAcross(bar, distances[bar], points[bar]);
   return across;
 }
 

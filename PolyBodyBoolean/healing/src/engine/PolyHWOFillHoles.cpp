@@ -2,15 +2,12 @@
 
 #include <algorithm>
 #include <map>
-#include <utility>
 #include <vector>
 
-#include "PolyDisjointSets.h"
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
 #include "PolyOverlayCleanUps.h"
-#include "PolyOverlayCracks.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayHoleCycles.h"
 #include "PolyOverlayHoleFiller.h"
@@ -19,7 +16,6 @@
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlaySearchTrees.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyMeshNormalComputer.h"
@@ -103,68 +99,7 @@ HRESULT FillVolumes(const QORPolyBodyOverlay& overlay, const Options& options, H
   return FAILED(code) ? code : filler.FillCycles(cycles, mesh);
 }
 
-/// What lies at a border bar.
-struct Rim {
-  int lid = -1;      ///< -1 for none
-  double width = 0;  ///< that of the lid's triangle there
-};
-
-/// Adds the bars at which lids end, and a rim for each. Triangles that share a bar belong to one lid.
-void AddRims(const QORIPolyMesh& lids, BorderBars& border, std::vector<Rim>& rims) {
-  std::map<std::pair<int, int>, std::pair<int, int>> bars;  // one of the triangles, and how many there are
-  Poly::DisjointSets numbers(lids.GetMaxTriangleIndex() + 1);
-  for (const int triangle : QORIPolyMeshTriangleIterator(lids)) {
-    int corners[3];
-    lids.GetTriangle(triangle, corners);
-    for (int side = 0; side < 3; ++side) {
-      auto& [any, count] = bars[std::minmax(corners[side], corners[(side + 1) % 3])];
-      if (count++ > 0) numbers.Unite(any, triangle);
-      any = triangle;
-    }
-  }
-  const int nbBefore = rims.empty() ? 0 : std::ranges::max(rims, {}, &Rim::lid).lid + 1;
-  for (const auto& [ends, triangles] : bars) {
-    if (triangles.second != 1) continue;
-    QORMathPoint start, end, a, b, c;
-    lids.GetVertexPosition(ends.first, start);
-    lids.GetVertexPosition(ends.second, end);
-    lids.GetTrianglePoints(triangles.first, a, b, c);
-    border.Add(start, end);
-    rims.push_back(
-        {nbBefore + numbers.Find(triangles.first), ((b - a) ^ (c - a)).Norm() / start.DistanceTo(end)});
-  }
-}
-
 }  // namespace
-
-bool HasLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayFace* const> lids,
-                    double distance) {
-  if (lids.empty() || distance <= 0) return false;
-  BorderBars border;
-  std::vector<Rim> rims;
-  for (const QORPolyOverlayFace* face : lids) AddRims(*face->mesh, border, rims);
-  AddBorderBars(overlay, border);
-  rims.resize(border.bars.size());
-
-  const std::vector<int> across = FindBarsAcross(border, distance);
-  std::map<int, std::pair<double, double>> lengths;  // by lid: of the part near other borders, and of all
-  for (std::size_t bar = 0; bar < across.size(); ++bar) {
-    const auto [lid, width] = rims[bar];
-    if (lid < 0) continue;
-    const auto& [a, b] = border.bars[bar];
-    const double length = border.points[a].DistanceTo(border.points[b]);
-    auto& [near, all] = lengths[lid];
-    all += length;
-    // A lid from one side of the crack to the other is hardly wider than that.
-    if (across[bar] >= 0 && width > 2 * distance) near += length;
-  }
-  // Borders that only cross or end near each other are close for a few distances at most.
-  constexpr double MostByChance = 10, LeastShare = 0.25;
-  return std::ranges::any_of(lengths, [&](const auto& lid) {
-    const auto& [near, all] = lid.second;
-    return near > std::min(MostByChance * distance, LeastShare * all);
-  });
-}
 
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face) {
   QORPolyOverlayOperand* const operand = overlay.GetOperand(0);

@@ -8,6 +8,7 @@
 #include "PolyHWOContacts.h"
 #include "PolyHWOExternalHulls.h"
 #include "PolyHWOFillHoles.h"
+#include "PolyHWOLidsInCracks.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWORoundingErrors.h"
 #include "PolyHWOSpacePartition.h"
@@ -193,12 +194,8 @@ HRESULT Impl::RunStages(int stage) {
   if (SUCCEEDED(code) && (FillsHoles() || _fillsVolumesLate) && !isCutOnce)
     code = FillHoles(GetShare(35, 70).get());
   // Tolerant passes close the cracks.
-  if (SUCCEEDED(code) && !IsTolerant()) {
-    std::vector<QORPolyOverlayFace*> lids;
-    for (const unsigned id : _lids)
-      if (QORPolyOverlayFace* const face = _overlay->GetFace(id)) lids.push_back(face);
-    _hasLidsInCrack = HasLidsInCrack(*_overlay, lids, _options->GetOverlayingTolerance());
-  }
+  if (SUCCEEDED(code) && !IsTolerant())
+    _hasLidsInCrack = HasLidsInCrack(*_overlay, GetLids(), _options->GetOverlayingTolerance());
   if (SUCCEEDED(code)) code = OrientAndPartition(GetShare(70, 90).get());
   if (SUCCEEDED(code)) code = NonManifoldRepairs(GetShare(90, 95).get());
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
@@ -213,6 +210,13 @@ HRESULT Impl::FillHoles(QORProgressCallback* progress) {
   _hasOpenHoles = code == S_FALSE;
   if (faces.size() > nbFaces) _lids.push_back(faces.back()->id);
   return code;
+}
+
+std::vector<QORPolyOverlayFace*> Impl::GetLids() const {
+  std::vector<QORPolyOverlayFace*> lids;
+  for (const unsigned id : _lids)
+    if (QORPolyOverlayFace* const face = _overlay->GetFace(id)) lids.push_back(face);
+  return lids;
 }
 
 HRESULT Impl::PrepareOperands(int stage) {

@@ -9,6 +9,7 @@
 #include "PolyHWOExternalHulls.h"
 #include "PolyHWOImpl.h"
 #include "PolyHWOInflation.h"
+#include "PolyHWOLidsInCracks.h"
 #include "PolyHWOLooseSheets.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWOSpacePartition.h"
@@ -177,19 +178,21 @@ HRESULT Impl::CheckNothingIsLost() {
   if (std::none_of(faces.begin(), faces.end(), hasTriangleLeft)) return hadTriangles ? E_FAIL : S_OK;
   if (IsOpenMode()) return _hasLostSolid ? S_FALSE : S_OK;
 
-  constexpr double LeakThatMatters = 0.01;
+  constexpr double LossThatMatters = 0.01;
   const double detail = GetLeastDetail(*_overlay);
   const double leastArea = std::max(_options->GetMinScalesArea(), detail * detail);
   const LooseSheets sheets =
       FindLooseSheets(*_overlay, _lids, std::max(_options->GetOverlayingTolerance(), detail));
   _looseArea = sheets.withoutFins;
-  if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
-    return E_FAIL;
-  if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar()) return S_FALSE;
+  const double leastLoss = std::max(GetLeastSheetArea(), LossThatMatters * (sheets.all + sheets.ofSolids));
+  if (sheets.leaking > leastLoss) return E_FAIL;
+  if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar() || HasMisfitLidsInCrack(*_overlay, GetLids()))
+    return S_FALSE;
   if (_options->DoKeepExternal(Skin) || sheets.all <= leastArea) return S_OK;
   // So much surface is no mere fins.
   constexpr double LargeShare = 0.5;
-  return _hasOpenHoles || sheets.withoutFins > leastArea || sheets.all > LargeShare * sheets.ofSolids
+  return _hasOpenHoles || sheets.withoutFins > leastArea || sheets.cutOff > leastLoss ||
+                 sheets.all > LargeShare * sheets.ofSolids
              ? S_FALSE
              : S_OK;
 }

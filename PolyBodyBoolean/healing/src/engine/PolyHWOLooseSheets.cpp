@@ -50,14 +50,14 @@ struct SheetTriangle {
 struct Piece {
   /// Returns true if the piece hangs on a solid, and is flat or narrower than the distance. A sheet that
   /// bends may have enclosed something with the solid, and so may a flat one that hardly ends anywhere.
-  /// One that stands over a lid, or that a lid cuts off, may have been in the place of the lid.
+  /// One that stands over a lid may have been in its place.
   bool IsFin(double distance) const {
     constexpr double LeastProjection = 0.9;
     // Of all flat sheets on a straight line, half a disc has the largest area for its free border.
     const double largestFin = freeBorder * freeBorder / (2 * std::numbers::pi);
     const bool isNarrow = area <= border * distance / 2;
     const bool isFlat = projection >= LeastProjection * area && area <= largestFin;
-    return hangsOnSolid && (isNarrow || (isFlat && !standsOverLid && areaCutOff < area / 2));
+    return hangsOnSolid && (isNarrow || (isFlat && !standsOverLid));
   }
 
   double area = 0;
@@ -92,11 +92,11 @@ class SheetBars {
       }
   }
 
-  /// The area of all pieces but the fins and the lids. Call it once all solids were added. `liesOnSolid` says
-  /// whether a triangle is within the distance of their surface, `isCutOff` whether a lid within a height
-  /// cuts it off.
-  double GetAreaWithoutFins(double distance, const std::function<bool(const SheetTriangle&)>& liesOnSolid,
-                            const std::function<bool(const SheetTriangle&, double)>& isCutOff) {
+  /// Measures the fins that lids cut off, and all pieces but the fins, without their own lids. Call it once
+  /// all solids were added. `liesOnSolid` says whether a triangle is within the distance of their surface,
+  /// `isCutOff` whether a lid within a height cuts it off.
+  void MeasurePieces(double distance, const std::function<bool(const SheetTriangle&)>& liesOnSolid,
+                     const std::function<bool(const SheetTriangle&, double)>& isCutOff, LooseSheets& found) {
     for (int i = 0; i < GetNb(); ++i)
       for (int side = 0; side < 3; ++side)
         if (const Bar& bar = _bars[GetKey(_triangles[i].corners, side)]; !bar.isOnSolid)
@@ -137,10 +137,11 @@ class SheetBars {
       if (piece.hangsOnSolid && isCutOff(_triangles[i], std::sqrt(piece.area)))
         piece.areaCutOff += _triangles[i].area;
     }
-    double area = 0;
     for (const Piece& piece : pieces)
-      if (!piece.IsFin(distance)) area += piece.area - piece.areaOfLids;
-    return area;
+      if (const double area = piece.area - piece.areaOfLids; !piece.IsFin(distance))
+        found.withoutFins += area;
+      else if (piece.areaCutOff > piece.area / 2)
+        found.cutOff += area;
   }
 
   /// Takes away triangles with a free side for as long as there are any.
@@ -313,9 +314,9 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
     bars.AddSolid(corners, isOutside && IsOnlyLid(face, triangle, lids));
     if (isOutside) found.ofSolids += GetTriangleArea(face, triangle);
   });
-  found.withoutFins = bars.GetAreaWithoutFins(
+  bars.MeasurePieces(
       distance, [&](const SheetTriangle& triangle) { return solids.IsNear(triangle, distance); },
-      [&](const SheetTriangle& triangle, double height) { return solids.IsCutOff(triangle, height); });
+      [&](const SheetTriangle& triangle, double height) { return solids.IsCutOff(triangle, height); }, found);
   found.leaking = bars.GetAreaWithoutFreeBorder();
   // A wall across a through-hole of a solid has no free border either.
   if (found.leaking > 0) found.leaking = GetSheetAreaInClosedSurfaces(overlay);
