@@ -8,8 +8,10 @@
 // names a tolerance that closes the gaps.
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <iomanip>
+#include <set>
 #include <sstream>
 #include <stdexcept>
 
@@ -114,12 +116,38 @@ Solid MakeSound(const Mesh& mesh, const Solid& solid) {
   return again;
 }
 
+/// The triangles of the solid that are at the border of a hole of the mesh, but not in the mesh.
+Mesh GetBordersOfLids(const Mesh& solid, const Mesh& mesh) {
+  using Point = std::array<double, 3>;
+  const auto getCorners = [](const Mesh& owner, const std::array<int, 3>& triangle) {
+    std::array<Point, 3> corners;
+    std::ranges::transform(triangle, corners.begin(), [&](int corner) {
+      return Point{owner.points[corner].x, owner.points[corner].y, owner.points[corner].z};
+    });
+    std::ranges::sort(corners);
+    return corners;
+  };
+  std::set<std::array<Point, 3>> known;
+  for (const auto& triangle : mesh.triangles) known.insert(getCorners(mesh, triangle));
+  std::set<Point> atHoles;
+  for (const auto& [start, end] : GetFreeSides(mesh))
+    for (const Point& point : getCorners(mesh, {start, end, end})) atHoles.insert(point);
+  Mesh lids{solid.points, solid.triangles};
+  std::erase_if(lids.triangles, [&](const auto& triangle) {
+    const auto corners = getCorners(solid, triangle);
+    return known.contains(corners) ||
+           std::ranges::none_of(corners, [&](const Point& corner) { return atHoles.contains(corner); });
+  });
+  return lids;
+}
+
 /// Each hole of a flat face gets a lid of its own. Where a bore ends in a face that is missing, two lids lie
 /// on each other but for the rounding of the file, and the film between them would close the bore.
 Solid RemoveFilms(const Mesh& mesh, const Solid& solid) {
   constexpr double Rounding = 1e-5, ClearlyLess = 0.999;  // Many files give six digits.
   const double thickness = Rounding * GetSize(mesh);
-  if (!solid.body || IsClosed(mesh) || !MeetsItself(*solid.body, thickness)) return solid;
+  if (!solid.body || IsClosed(mesh)) return solid;
+  if (!MeetsItself(*MakeInput(GetBordersOfLids(solid.mesh, mesh)), thickness)) return solid;
   const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, thickness);
   const bool hasNoFilm = GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh);
   return hasNoFilm && HasSameVolume(joined.mesh, solid.mesh) ? joined : solid;
