@@ -92,9 +92,9 @@ class SheetBars {
       }
   }
 
-  /// Measures the fins that lids cut off, and all pieces but the fins, without their own lids. Call it once
-  /// all solids were added. `liesOnSolid` says whether a triangle is within the distance of their surface,
-  /// `isCutOff` whether a lid within a height cuts it off.
+  /// Measures the fins that lids cut off, and all pieces but the fins and the lids. Call it once all solids
+  /// were added. `liesOnSolid` says whether a triangle is within the distance of their surface, `isCutOff`
+  /// whether a lid within a height cuts it off.
   void MeasurePieces(double distance, const std::function<bool(const SheetTriangle&)>& liesOnSolid,
                      const std::function<bool(const SheetTriangle&, double)>& isCutOff, LooseSheets& found) {
     for (int i = 0; i < GetNb(); ++i)
@@ -138,10 +138,10 @@ class SheetBars {
         piece.areaCutOff += _triangles[i].area;
     }
     for (const Piece& piece : pieces)
-      if (const double area = piece.area - piece.areaOfLids; !piece.IsFin(distance))
-        found.withoutFins += area;
+      if (!piece.IsFin(distance))
+        found.withoutFins += piece.area - piece.areaOfLids;
       else if (piece.areaCutOff > piece.area / 2)
-        found.cutOff += area;
+        found.cutOff += piece.area;
   }
 
   /// Takes away triangles with a free side for as long as there are any.
