@@ -561,6 +561,25 @@ TEST(TolerantPasses, AToolAroundAThinWallKeepsAllOfIt) {
     }
 }
 
+/// The tool takes in a square at the corner of a plate, which is cut into two triangles that are narrower
+/// than the square.
+TEST(TolerantPasses, ACornerOfAThinPlateIsNotLost) {
+  for (const double thickness : {0.6, 0.8})
+    for (const double width : {2.2, 2.6})
+      for (const bool isTilted : {false, true}) {
+        Random random(1);
+        const QORMathTransformation tilt = isTilted ? RandomMotion(random) : QORMathTransformation();
+        const double start = 1 - width * Tolerance;
+        const BodyPtr plate = MakeSolid(Moved(Box({0, 0, 0}, {1, 1, thickness * Tolerance}), tilt)),
+                      tool = MakeSolid(Moved(Box({start, start, -0.05 * Tolerance}, {1.5, 1.5, 0.5}), tilt));
+        BodyPtr result;
+        ASSERT_EQ(BooleanRun(Road::Operator, *plate, *tool, Tolerant()).GetResult(Intersection, result),
+                  S_OK);
+        const double area = 2 * width * (width + 2 * thickness) * Tolerance * Tolerance;
+        EXPECT_NEAR(Area(ToSoup(*result)), area, 0.1 * area) << thickness << ' ' << width << ' ' << isTilted;
+      }
+}
+
 /// The plate and the stud overlap by far more than the tolerance, and the tool brings out nothing of that.
 TEST(TolerantPasses, ABodyThatOverlapsItselfLosesNoLumpInSilence) {
   for (int i = 0; i < Cases(12); ++i) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <span>
 #include <utility>
 
@@ -18,8 +19,10 @@
 namespace PolyOverlay {
 namespace {
 
-/// In tolerances.
-constexpr double LeastWidth = 2, Reach = 2.5, LeastThickness = 0.5, LeastGap = 1, LeastCommon = 1;
+/// In tolerances. The least width is that of half a square which is two tolerances wide, because a place is
+/// mostly cut into several triangles.
+constexpr double LeastWidth = std::numbers::sqrt2, Reach = 2.5, LeastThickness = 0.5, LeastGap = 1,
+                 LeastCommon = 1;
 
 /// What a search needs to know of a side.
 struct SearchedSide {
