@@ -181,6 +181,20 @@ TEST_P(Healing, SheetsMayCrossInOneLine) {
   }
 }
 
+/// Four sides of each box lie in the planes of the other's. Once these are slanted, rounding parts them.
+TEST_P(Healing, AFilmBetweenSidesInOnePlaneIsNoVolume) {
+  const Soup boxes = Together({Box({0, 0, 0}, {2, 2, 2}), Box({1, 0, 0}, {4, 2, 2})});
+  Options options = Make(Options::ContactExactConformity);
+  options.SetAllSpacePartitionAsVolume(true);
+  options.SetKeepDividing(2, true);
+  Random random(1);
+  for (int pose = 0; pose < 20; ++pose) {
+    const BodyPtr result = Heal(*MakeSolid(Moved(boxes, RandomMotion(random))), options);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->GetNbVolumes(), 3);
+  }
+}
+
 TEST_P(Healing, TheResultDoesNotDependOnTheThreads) {
   const BodyPtr balls = MakeSolid(Together({Sphere({0, 0, 0}, 1, 12), Sphere({0.5, 0.3, 0.2}, 1, 12)}));
   Options options = Make();

@@ -5,6 +5,7 @@
 
 #include "PolyHWOEngineOptions.h"
 #include "PolyOverlayBorders.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayTriangleQueries.h"
@@ -86,6 +87,8 @@ HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) 
   filter.SetMinVolume(std::max(tolerance * tolerance * tolerance, options.GetMinSpacePartitionValue()));
   filter.SetVolumesRatio(options.GetVolumesRatio(), !options.HasVolumesConnexityGroup());
   filter.SetMinAcceptedThickness(options.GetSolidInternalMinThicknessSpacePartition());
+  // Where sides of several solids lie in one slanted plane, rounding leaves films between them.
+  if (options.DoAllSpacePartitionAsVolume()) filter.SetFilmThickness(GetBoxScale(overlay));
   filter.SetMinThickness(std::max(tolerance, options.GetMinThicknessSpacePartition()));
   filter.SetNoAcceptedRemoval(options.IsSolidRemovalSpaceParitionAllowed());
   filter.SetSplitIsolatedVolumeShell(options.DoSplitIsolatedVolumeShell());

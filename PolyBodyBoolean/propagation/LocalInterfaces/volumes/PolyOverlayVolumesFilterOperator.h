@@ -34,6 +34,8 @@ class VolumesFilterOperator {
     _minThickness = thickness;
     _minAcceptedThickness = std::max(_minAcceptedThickness, thickness);
   }
+  /// A volume that is thinner than this on average is a film, and counts as thin even where it bends.
+  void SetFilmThickness(double thickness) { _filmThickness = thickness; }
   /// An accepted volume that is thinner is merged too, but only into another accepted one.
   void SetMinAcceptedThickness(double thickness) { _minAcceptedThickness = thickness; }
   /// Removes each lump of accepted volumes that is smaller than this share of the largest lump which it
@@ -83,7 +85,9 @@ class VolumesFilterOperator {
   HRESULT MeasureThickness(Volume& volume) const;
   std::vector<Triangle> GetTriangles(int patch) const;
   std::pair<int, int> GetSideRepresentatives(const QORPolyOverlayFace* face, int triangle) const;
-  bool IsSmall(const Volume& v) const { return _minVolume > v.volume || _minThickness > v.thickness; }
+  bool IsSmall(const Volume& v) const {
+    return _minVolume > v.volume || std::max(_minThickness, _filmThickness) > v.thickness;
+  }
   bool IsThinAccepted(const Volume& v) const { return v.accepted && _minAcceptedThickness > v.thickness; }
   HRESULT RunPartitionTreatment();
   int ChooseTarget(int id);
@@ -102,7 +106,7 @@ class VolumesFilterOperator {
 
   QORPolyBodyOverlay& _overlay;
   QORMapOfIntToInt& _representatives;
-  double _minThickness = 0, _minAcceptedThickness = 0, _minVolume = 0, _volumesRatio = 0;
+  double _minThickness = 0, _minAcceptedThickness = 0, _filmThickness = 0, _minVolume = 0, _volumesRatio = 0;
   bool _singleCluster = false, _noAcceptedRemoval = false, _splitIsolatedVolumeShell = false;
   bool _deactivateAllPatches = false;
   double _largestRemoved = 0;
