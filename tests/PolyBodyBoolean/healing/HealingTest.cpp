@@ -756,6 +756,22 @@ TEST_P(Healing, FacesMeetWhereMostOfThemSay) {
 }
 
 /// The border of a sheet looks like that of a hole.
+TEST_P(Healing, NoSheetIsDoubledWhereItCrossesASolid) {
+  // The top has moved down and aside, so that it sticks out through two sides.
+  Soup open{Cube(0, 0, 0, 1).points, {}}, top = open;
+  for (const auto& corners : Cube(0, 0, 0, 1).triangles)
+    (std::ranges::all_of(corners, [&](int corner) { return open.points[corner].z == 1; }) ? top : open)
+        .triangles.push_back(corners);
+  for (QORMathPoint& point : top.points) point = point + QORMathVector(0.004, 0.003, -0.005);
+  Options options = Make();
+  options.SetBuildExternalHullVolumes(true);
+  options.SetFillTheHoles(true);
+  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+  const BodyPtr body = Heal(*MakeBody(Together({Welded(open), Welded(top)})), options);
+  ExpectSolid(body, 1);
+  EXPECT_NEAR(Area(SoupOf(body)), 6, 1e-9);
+}
+
 TEST_P(Healing, AHoleIsFilledButNoSheetIsDoubled) {
   Random random(5);
   Soup cube = Cube(5, 5, 5, 1);

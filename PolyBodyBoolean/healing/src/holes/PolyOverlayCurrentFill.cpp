@@ -1,6 +1,8 @@
 #include "PolyOverlayCurrentFill.h"
 
 #include <algorithm>
+#include <limits>
+#include <optional>
 
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayKeyQueries.h"
@@ -11,6 +13,39 @@
 #include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
+
+namespace {
+
+/// The direction in which a triangle leaves the bar with which it begins.
+QORMathVector GetWayFromBar(const OrientedTriangle& triangle) {
+  const QORMathPoint start = triangle.GetPosition(0);
+  const QORMathVector bar = triangle.GetPosition(1) - start, way = triangle.GetPosition(2) - start;
+  return (way - bar * (way * bar / std::max(bar.SquareNorm(), std::numeric_limits<double>::min())))
+      .Normalized();
+}
+
+/// Returns the triangle on the other side of a bar. Where several sheets cross, that is the one which goes on
+/// most straight.
+std::optional<Triangle> FindNextInSheet(QORPolyOverlayFace* face, int triangle, int from, int to) {
+  std::vector<OrientedTriangle> others;
+  QORMathVector way;
+  for (const OrientedTriangle& around : EdgeOrbit(face, from, to)) {
+    if (IsTriangleKept(around.face, around.triangle) || !IsPermanentRef(around.face, around.triangle))
+      continue;
+    if (around.face == face && around.triangle == triangle)
+      way = GetWayFromBar(around);
+    else
+      others.push_back(around);
+  }
+  if (others.empty()) return std::nullopt;
+  return std::ranges::min(others, {},
+                          [&](const OrientedTriangle& other) {
+                            return others.size() == 1 ? 0 : GetWayFromBar(other) * way;
+                          })
+      .GetKey();
+}
+
+}  // namespace
 
 HRESULT GetCurrentManifoldFill(const QORPolyBodyOverlay& overlay, const HoleCycle& cycle,
                                KeySet<Triangle>& triangles, double& area, double maxArea) {
@@ -37,9 +72,8 @@ HRESULT GetCurrentManifoldFill(const QORPolyBodyOverlay& overlay, const HoleCycl
       const int next = (side + 1) % 3;
       reached.Insert(tips[side]);
       if (border.contains(std::minmax(tips[side], tips[next]))) continue;
-      for (const OrientedTriangle& around : EdgeOrbit(face, vertices[side], vertices[next]))
-        if (!IsTriangleKept(around.face, around.triangle) && IsPermanentRef(around.face, around.triangle))
-          triangles.Insert(around.GetKey());
+      if (const auto across = FindNextInSheet(face, key.triangle, vertices[side], vertices[next]))
+        triangles.Insert(*across);
     }
   }
   if (area >= maxArea ||
