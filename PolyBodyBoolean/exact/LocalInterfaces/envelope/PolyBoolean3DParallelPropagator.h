@@ -3,39 +3,18 @@
 #include <atomic>
 #include <vector>
 
-#include "PolyBoolean3DArrangementMesh.h"
-#include "PolyBoolean3DPropagationQueue.h"
-#include "PolyThreadMode.h"
-
-namespace Poly::MeshArrangement {
-class LazyTriangulator;
-}
+#include "PolyBoolean3DSidePropagator.h"
 
 namespace Poly::Boolean3D {
 
-/// Spreads the exterior over an arrangement mesh, from side to side, and has triangles cut only where it
-/// arrives.
-class ParallelPropagator {
+/// Shares the work among all threads.
+class ParallelPropagator final : public SidePropagator {
  public:
-  /// Sides of a triangle, as bits.
-  enum Side : char { Front = 1, Back = 2 };
-  static constexpr Side Opposite(Side side) { return side == Front ? Back : Front; }
-
   ParallelPropagator(const MeshArrangement::MeshAccess& mesh, ArrangementMesh& pieces,
-                     MeshArrangement::LazyTriangulator& triangulator, ThreadMode mode);
+                     MeshArrangement::LazyTriangulator& triangulator);
 
-  /// Cuts a triangle of the base if others touch it, or waits until somebody else has done so.
-  void RequestGroup(int triangle);
-  /// Spreads the exterior from a side that looks at it to all sides that hang together with this one.
-  void PropagateOnBoundary(int triangle, Side side);
-
-  bool IsReached(int triangle, Side side) const {
-    return std::atomic_ref(_pieces.GetSideByte(triangle)).load(std::memory_order_relaxed) & side;
-  }
-  /// A shell is what hangs together by edges before anything is cut. It has the number of one of its
-  /// triangles.
-  int GetShell(int triangle) const { return _shells[triangle]; }
-  bool IsShellReached(int triangle) const { return _isShellReached[_shells[triangle]]; }
+  /// Waits if somebody else is just cutting the triangle.
+  void RequestGroup(int triangle) override;
 
  private:
   /// How far a triangle of the base is.
@@ -45,26 +24,11 @@ class ParallelPropagator {
   };
   /// Ends a worker after the failure of another one.
   struct Stopped {};
-  struct EdgeUse;
-  using Items = PropagationQueue::Items;
 
-  void FindShells();
-  void RunQueue();
-  void GoOneStep(Items& left);
-  void PropagateSideAroundEdge(int triangle, int edge, Side side, Items& found);
-  int FindNextTriangleAroundEdge(int triangle, int a, int b, Side side) const;
-  void PushMeshNeighbour(int triangle, int a, int b, Side side, Items& found);
-  void Reach(int triangle, Side side, int edge, Items& found);
-  bool IsBefore(const EdgeUse& from, const EdgeUse& a, const EdgeUse& b) const;
-  int GetTurn(const EdgeUse& a, const EdgeUse& b) const;
+  void RunQueue(Items left) override;
+  void RunWorker();
 
-  const MeshArrangement::MeshAccess& _mesh;
-  ArrangementMesh& _pieces;
-  MeshArrangement::LazyTriangulator& _triangulator;
-  const ThreadMode _mode;
   std::vector<GroupDependency> _dependencies;  ///< by triangle of the base
-  std::vector<int> _shells;                    ///< by triangle of the base
-  std::vector<char> _isShellReached;           ///< by shell
   PropagationQueue _queue;
 };
 

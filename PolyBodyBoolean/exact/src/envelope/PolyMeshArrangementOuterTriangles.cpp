@@ -20,6 +20,7 @@
 
 #include "PolyBoolean3DArrangementMesh.h"
 #include "PolyBoolean3DParallelPropagator.h"
+#include "PolyBoolean3DSerialPropagator.h"
 #include "PolyIndexLoops.h"
 #include "PolyMeshArrangementIntersectionSearch.h"
 #include "PolyMeshArrangementLazyTriangulator.h"
@@ -33,20 +34,20 @@ namespace Poly::MeshArrangement {
 namespace {
 
 using Boolean3D::ArrangementMesh;
-using Boolean3D::ParallelPropagator;
-using Side = ParallelPropagator::Side;
+using Boolean3D::SidePropagator;
+using Side = SidePropagator::Side;
 
 /// In here, triangles are numbered as in the arrangement mesh.
 class ExteriorFlood {
  public:
-  ExteriorFlood(const MeshAccess& mesh, const TriangleTree& tree, const IntersectionSearch& search,
-                ThreadMode mode)
+  ExteriorFlood(const MeshAccess& mesh, const TriangleTree& tree, const ArrangementMesh& pieces,
+                const LazyTriangulator& triangulator, SidePropagator& propagator, ThreadMode mode)
       : _mesh(mesh),
         _tree(tree),
-        _mode(mode),
-        _pieces(zul::MakeShared<ArrangementMesh>(mesh, mode)),
-        _triangulator(mesh, tree, search, *_pieces, mode),
-        _propagator(mesh, *_pieces, _triangulator, mode) {}
+        _pieces(pieces),
+        _triangulator(triangulator),
+        _propagator(propagator),
+        _mode(mode) {}
 
   OuterTriangles Run() {
     // The first few shells lead to nearly all that is outside. What is left is mostly hidden, and all threads
@@ -141,7 +142,7 @@ class ExteriorFlood {
       return false;
     });
     if (seed == 0) return false;
-    _propagator.PropagateOnBoundary(piece, ParallelPropagator::Opposite(GetUpperSide(seed)));
+    _propagator.PropagateOnBoundary(piece, SidePropagator::Opposite(GetUpperSide(seed)));
     return true;
   }
 
@@ -151,13 +152,13 @@ class ExteriorFlood {
     return std::max({mesh.Corner(t, 0).z, mesh.Corner(t, 1).z, mesh.Corner(t, 2).z});
   }
   Side GetUpperSide(int triangle) const {
-    return FacesDown(_mesh, triangle - 1) ? ParallelPropagator::Back : ParallelPropagator::Front;
+    return FacesDown(_mesh, triangle - 1) ? SidePropagator::Back : SidePropagator::Front;
   }
 
   /// Calls `visit` for the pieces of a triangle, which may be the triangle itself.
   template <class Visit>
   void ForEachPiece(int triangle, const Visit& visit) const {
-    const auto [first, next] = _pieces->GetReplacement(triangle);
+    const auto [first, next] = _pieces.GetReplacement(triangle);
     if (first == 0) visit(triangle);
     for (int piece = first; piece < next; ++piece) visit(piece);
   }
@@ -167,9 +168,9 @@ class ExteriorFlood {
     OuterTriangles result;
     result.pieces = Gather<Piece>(_mesh.Size(), _mode, [&](int i, std::vector<Piece>& found) {
       ForEachPiece(i + 1, [&](int piece) {
-        if (_propagator.IsReached(piece, ParallelPropagator::Front) !=
-            _propagator.IsReached(piece, ParallelPropagator::Back))
-          found.push_back({_pieces->GetCorners(piece), _mesh.multiplicities[i], i});
+        if (_propagator.IsReached(piece, SidePropagator::Front) !=
+            _propagator.IsReached(piece, SidePropagator::Back))
+          found.push_back({_pieces.GetCorners(piece), _mesh.multiplicities[i], i});
       });
     });
     TransferVertices(result);
@@ -180,14 +181,14 @@ class ExteriorFlood {
   /// meet them: that decides which of them stay where rounding leaves a choice.
   void TransferVertices(OuterTriangles& result) const {
     const int nbInputs = static_cast<int>(_mesh.points.size());
-    std::vector<int> numbers = LargeArray<int>(_pieces->GetMaxVertexIndex() + std::size_t{1}, _mode);
+    std::vector<int> numbers = LargeArray<int>(_pieces.GetMaxVertexIndex() + std::size_t{1}, _mode);
     ForEachIndex(result.pieces.size(), _mode, [&](int i) {
       for (const int corner : result.pieces[i].corners)
         if (corner > nbInputs) std::atomic_ref(numbers[corner]).store(1, std::memory_order_relaxed);
     });
     std::vector<int> vertices = Gather<int>(_mesh.Size(), _mode, [&](int i, std::vector<int>& found) {
       ForEachPiece(i + 1, [&](int piece) {
-        for (const int corner : _pieces->GetCorners(piece))
+        for (const int corner : _pieces.GetCorners(piece))
           if (numbers[corner] != 0) found.push_back(corner);
       });
     });
@@ -195,7 +196,7 @@ class ExteriorFlood {
         vertices, [](int vertex) { return vertex * 0x9E3779B97F4A7C15u >> 32; }, _mode);
     result.keys.resize(vertices.size());
     ForEachIndex(vertices.size(), _mode, [&](int i) {
-      result.keys[i] = _pieces->GetSmallestKey(vertices[i]);
+      result.keys[i] = _pieces.GetSmallestKey(vertices[i]);
       numbers[vertices[i]] = nbInputs + i;
     });
     ForEachIndex(result.pieces.size(), _mode, [&](int i) {
@@ -205,10 +206,10 @@ class ExteriorFlood {
 
   const MeshAccess& _mesh;
   const TriangleTree& _tree;
+  const ArrangementMesh& _pieces;
+  const LazyTriangulator& _triangulator;
+  SidePropagator& _propagator;
   const ThreadMode _mode;
-  const zul::SharedPtr<ArrangementMesh> _pieces;
-  LazyTriangulator _triangulator;
-  ParallelPropagator _propagator;
 };
 
 /// Returns true if nothing stands between the middle of a triangle and infinity along an axis, up or down. A
@@ -246,7 +247,13 @@ bool IsOpen(const MeshAccess& mesh, const TriangleTree& tree, int triangle) {
 OuterTriangles FindOuterTriangles(const MeshAccess& mesh, const TriangleTree& tree,
                                   const IntersectionSearch& search, ThreadMode mode) {
   if (mesh.Size() == 0) return {};
-  return ExteriorFlood(mesh, tree, search, mode).Run();
+  const auto pieces = zul::MakeShared<ArrangementMesh>(mesh, mode);
+  LazyTriangulator triangulator(mesh, tree, search, *pieces, mode);
+  const auto run = [&](SidePropagator&& propagator) {
+    return ExteriorFlood(mesh, tree, *pieces, triangulator, propagator, mode).Run();
+  };
+  return mode == CallingThread ? run(Boolean3D::SerialPropagator(mesh, *pieces, triangulator))
+                               : run(Boolean3D::ParallelPropagator(mesh, *pieces, triangulator));
 }
 
 bool DoOuterTrianglesPay(const MeshAccess& mesh, const TriangleTree& tree, const IntersectionSearch& search) {
