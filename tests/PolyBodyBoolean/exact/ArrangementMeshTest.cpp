@@ -112,4 +112,20 @@ TEST(ArrangementMesh, JoinsWhatManyThreadsAdd) {
   }
 }
 
+TEST(ArrangementMesh, LosesTrianglesOfItsBaseOnly) {
+  MeshAccess mesh;
+  mesh.points = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}};
+  mesh.corners = {{0, 1, 2}, {1, 3, 2}};
+  const auto pieces = zul::MakeShared<ArrangementMesh>(mesh, Poly::CallingThread);
+  pieces->ReplaceTriangle(1, std::array{std::array{1, 2, 4}, std::array{1, 4, 3}});
+  EXPECT_EQ(pieces->RemoveTriangle(1), S_OK);
+  EXPECT_EQ(pieces->RemoveTriangle(2), S_OK);
+  for (const int triangle : {0, 1, 2, 3, 5}) EXPECT_EQ(pieces->RemoveTriangle(triangle), E_FAIL);
+  EXPECT_FALSE(pieces->IsLive(2));
+  EXPECT_EQ(pieces->GetNbTriangles(), 2);
+  QORRawCollint facets;
+  ASSERT_EQ(pieces->GetVertexFacetNeighborhood()->GetFacets(2, facets), S_OK);
+  EXPECT_EQ(std::vector(facets.begin(), facets.end()), (std::vector{3}));
+}
+
 }  // namespace

@@ -34,7 +34,7 @@ class ArrangementMesh final : public QORPolyMeshBase {
   // ---- as a mesh ----
 
   using QORPolyMeshBase::GetTriangle;
-  /// Also for triangles of the base that were replaced.
+  /// Also for triangles of the base that were replaced, until they are removed.
   HRESULT GetTriangle(int triangle, int& a, int& b, int& c) const override;
   /// For an added vertex the nearest doubles, which are computed anew each time.
   HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const override;
@@ -42,6 +42,10 @@ class ArrangementMesh final : public QORPolyMeshBase {
   int GetMaxTriangleIndex() const override { return _triangles.Size() - 1; }
   /// An `ArrangementNeighbourhood`.
   zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> GetVertexFacetNeighborhood() const override;
+
+  /// Takes a triangle out of this mesh, not out of the base. Its pieces stay: they cannot be removed. Not
+  /// while others use the mesh.
+  HRESULT RemoveTriangle(int triangle, bool flag = false) override;
 
   // ---- cutting ----
 
@@ -78,7 +82,8 @@ class ArrangementMesh final : public QORPolyMeshBase {
   };
   const Replacement& GetReplacement(int triangle) const { return _replacements[triangle]; }
 
-  /// Calls `visit` for all triangles around a vertex, also for those that were replaced.
+  /// Calls `visit` for all triangles around a vertex, also for those that were replaced, or removed: then the
+  /// corners are 0.
   template <class Visit>
   void ForEachFacet(int vertex, const Visit& visit) const {
     for (int corner = GetFan(vertex).firstCorner; corner != 0;) {
@@ -98,7 +103,7 @@ class ArrangementMesh final : public QORPolyMeshBase {
 
  private:
   struct Triangle {
-    std::array<int, 3> corners;
+    std::array<int, 3> corners;      ///< 0: it was removed
     std::array<int, 3> nextCorners;  ///< in the fans of the corners
     int baseTriangle;
     char sideByte;

@@ -47,7 +47,7 @@ HRESULT ArrangementMesh::GetTriangle(int triangle, int& a, int& b, int& c) const
   if (triangle < 1 || triangle > GetMaxTriangleIndex()) return E_FAIL;
   const std::array<int, 3>& corners = GetCorners(triangle);
   a = corners[0], b = corners[1], c = corners[2];
-  return S_OK;
+  return a != 0 ? S_OK : E_FAIL;
 }
 
 HRESULT ArrangementMesh::GetVertexPosition(int vertex, QORMathPoint& position) const {
@@ -58,6 +58,13 @@ HRESULT ArrangementMesh::GetVertexPosition(int vertex, QORMathPoint& position) c
 
 zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> ArrangementMesh::GetVertexFacetNeighborhood() const {
   return zul::MakeShared<ArrangementNeighbourhood>(this);
+}
+
+HRESULT ArrangementMesh::RemoveTriangle(int triangle, bool) {
+  if (!IsTriangle(triangle) || !IsBase(triangle)) return E_FAIL;
+  _triangles[triangle].corners = {};
+  _replacements[triangle] = {1, 1};  // by nothing
+  return S_OK;
 }
 
 int ArrangementMesh::AddVertex(const VertexKey& key, const QORMathBox& box) {
@@ -114,7 +121,9 @@ HRESULT ArrangementNeighbourhood::GetFacets(int vertex, QORRawCollint& facets) c
   if (vertex < 1 || vertex > _mesh->GetMaxVertexIndex()) return E_FAIL;
   thread_local std::vector<int> found;  // for its memory
   found.clear();
-  _mesh->ForEachFacet(vertex, [&](int triangle, const auto&) { found.push_back(triangle); });
+  _mesh->ForEachFacet(vertex, [&](int triangle, const std::array<int, 3>& corners) {
+    if (corners[0] != 0) found.push_back(triangle);
+  });
   std::sort(found.begin(), found.end());
   for (const int triangle : found) facets.Append(triangle);
   return S_OK;
