@@ -46,8 +46,8 @@ class QOR_EXPORT QORPolyBodyCellContactOptions {
   void SetFilter(const QORPolyBodyCellContactFilter& filter) { _filter = filter; }
   const QORPolyBodyCellContactFilter& GetFilter() const { return _filter; }
 
-  /// With +1 or -1 only what lies outside or inside the material of a face can touch it; 0, the default,
-  /// takes both.
+  /// With +1 or -1 only what lies outside or inside the material of a face can touch it, or on the face
+  /// itself; 0, the default, takes all.
   void SetOffsetVolumeSign(int sign) { _offsetVolumeSign = sign; }
   int GetOffsetSign() const { return _offsetVolumeSign; }
 

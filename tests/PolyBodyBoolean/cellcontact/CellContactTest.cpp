@@ -143,6 +143,20 @@ TEST(CellContact, TheFilterDropsWhatIsNarrowerThanTheTolerance) {
   EXPECT_EQ(contacts.size(), 1u) << "it reaches farther from the border than the tolerance";
 }
 
+TEST(CellContact, TheSideOfTheMaterialCanBeChosen) {
+  for (const int sign : {1, -1})
+    for (const double gap : {0.05, 0.0, -0.05}) {
+      ContactScene scene;
+      scene.Add(Box({0, 0, 0}, {1, 1, 1}));
+      scene.Add(Box({0, 0, 1 + gap}, {1, 1, 2}));
+      scene.options.SetContactTolerance(0.1);
+      scene.options.SetOffsetVolumeSign(sign);
+      CellContacts contacts;
+      ASSERT_EQ(scene.Compute(contacts), S_OK);
+      EXPECT_EQ(contacts.size(), sign * gap < 0 ? 0u : 1u) << sign << ", " << gap;
+    }
+}
+
 TEST(CellContact, CellsOfOneBodyTouch) {
   // A clamp whose jaws are half a thousandth apart.
   constexpr double Gap = 0.5e-3;

@@ -24,8 +24,8 @@ class TriangleOffsetTetrahedra {
   using Tetrahedron = std::array<QORMathPoint, 4>;
 
   /// The prism reaches `distance` to both sides, or with a sign only along (+1) or against (-1) the
-  /// triangle's normal. Without a provider the corners have the positions and normals of
-  /// `GetTipPositionAndNormal`.
+  /// triangle's normal; to the other side then half the resolution. Without a provider the corners have the
+  /// positions and normals of `GetTipPositionAndNormal`.
   TriangleOffsetTetrahedra(const QORPolyBodyOverlay& overlay, const PolyOverlay::Triangle& triangle,
                            double distance, int sign, const PositionProvider& provider);
 

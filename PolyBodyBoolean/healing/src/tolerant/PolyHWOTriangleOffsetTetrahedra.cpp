@@ -6,6 +6,7 @@
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
 
 namespace Poly::HWO {
@@ -69,13 +70,16 @@ TriangleOffsetTetrahedra::TriangleOffsetTetrahedra(const QORPolyBodyOverlay& ove
              : GetTipPositionAndNormal(overlay, tips[i], positions[i], normals[i]);
     tips[i] = GetPermanentRefKey(overlay, tips[i]);
   }
+  // On the side that does not count, the prism still reaches over what lies on the triangle itself.
+  const double least = std::min(distance, overlay.GetOptions().GetGMResolution() / 2);
+  const double below = sign > 0 ? least : distance, above = sign < 0 ? least : distance;
   // Corner i + 3 lies above corner i.
   QORMathPoint corners[6];
   const QORMathVector up = (positions[1] - positions[0]) ^ (positions[2] - positions[0]);
   for (int i = 0; i < 3; ++i) {
-    const QORMathVector offset = normals[i] * (up * normals[i] < 0 ? -distance : distance);
-    corners[i] = sign > 0 ? positions[i] : positions[i] - offset;
-    corners[i + 3] = sign < 0 ? positions[i] : positions[i] + offset;
+    const QORMathVector normal = up * normals[i] < 0 ? -normals[i] : normals[i];
+    corners[i] = positions[i] - normal * below;
+    corners[i + 3] = positions[i] + normal * above;
   }
   for (int k = 0; k < 3; ++k) {
     const auto cornerAt = [&](int i) { return corners[tips[k] > tips[i] ? i + 3 : i]; };
