@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "PolyOverlayCommonDiagonals.h"
 #include "PolyOverlayContactOperator.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementsInRangeOperator.h"
@@ -92,6 +93,8 @@ HRESULT FirstPassProcessor::RunOnePass(const PassCondition& pass, std::span<cons
       return MergeTooClosePoints(pass, elements,
                                  [&](const Tip& a, const Tip& b) { return Accepts(pass, a, b); });
     });
+  if (SUCCEEDED(code) && pass.overlayingTolerance != 0 && overlay.GetNbOperands() == 2)
+    code = UnifyDiagonals(overlay, pass.overlayingTolerance);
   if (SUCCEEDED(code)) code = overlay.UpdateKDTrees(ApplyChangesAndRebuild);
   if (SUCCEEDED(code))
     code = RunStage(pass, Debug::eFirstPassContactDetection, [&] { return DetectContacts(pass, elements); });
