@@ -1,7 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
+#include "PolyDisjointSets.h"
 #include "PolyOverlayForward.h"
 #include "QORMathPoint.h"
 
@@ -9,7 +11,8 @@ namespace PolyOverlay {
 
 /// Finds the *films* of an overlay of two operands: regions of space between a face of one and a face of the
 /// other that lie within the tolerance, and should have become one. They are left where the corners of both
-/// faces are the same, but long triangles between them have other diagonals.
+/// faces are the same, but long triangles between them have other diagonals. Regions between which no
+/// boundary of the result lies are one.
 ///
 /// Give it all triangles in play with `Measure`, then the same with `Collect`, and ask for the films.
 class FilmFinder {
@@ -17,6 +20,7 @@ class FilmFinder {
   struct Sides {
     int back = 0, front = 0;        ///< the regions; the normal points into the first
     bool isBoundary = false;        ///< only one of the two belongs to the result
+    bool isFar = false;             ///< nothing is near, so that no film ends here
     bool isOf[2] = {false, false};  ///< whether it lies on the surface of each operand
   };
 
@@ -25,7 +29,7 @@ class FilmFinder {
 
   void Measure(const Sides& sides, const QORMathPoint corners[3]);
   /// Returns false if no region can be a film, so that `Collect` is not needed.
-  bool HasCandidates() const;
+  bool HasCandidates();
   void Collect(const Sides& sides, const QORMathPoint corners[3]);
 
   /// Returns their numbers in ascending order. All that surrounds a film is on the other side of the boundary
@@ -40,17 +44,19 @@ class FilmFinder {
   };
   struct Region {
     double area = 0, volume = 0;
-    bool isEnclosed = true;  ///< by triangles at the boundary of the result alone
+    bool isEnclosed = true;  ///< by triangles that can be those of a film
     std::vector<Facet> facets;
   };
 
-  Region& GetRegion(int number);
+  /// Takes the number of a region, or the least one of those that it is one with.
   bool IsCandidate(int number) const;
   bool IsThin(const Region& region) const;
 
   double _thickness;
-  QORMathPoint _origin;  ///< the first corner, so that far from the origin of space no digits are lost
-  std::vector<Region> _regions;
+  /// The first corner, so that far from the origin of space no digits are lost.
+  std::optional<QORMathPoint> _origin;
+  std::vector<Region> _regions;  ///< the entry with the least number stands for those that are one
+  Poly::DisjointSets _united;
 };
 
 }  // namespace PolyOverlay

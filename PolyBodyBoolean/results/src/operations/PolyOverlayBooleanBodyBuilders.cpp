@@ -105,7 +105,8 @@ HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) 
         std::tie(sides.back, sides.front) = GetSideVolumes(face, triangle);
         // An untouched face has nothing near it, so no film ends there, and one triangle tells as much.
         const bool isUntouched = face->IsUntouched();
-        sides.isBoundary = position == Boundary && !isUntouched;
+        sides.isBoundary = position == Boundary;
+        sides.isFar = isUntouched;
         for (const int operand : {0, 1}) sides.isOf[operand] = GetWindings(face, triangle, operand).jump != 0;
         QORMathPoint corners[3];
         face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
@@ -125,12 +126,13 @@ HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) 
 HRESULT BooleanOperationBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side,
                                                       int& position) const {
   const HRESULT code = BooleanBodyBuilder::ClassifyTriangle(face, triangle, side, position);
-  if (code != S_OK || _films.empty() || position != Boundary) return code;
+  if (code != S_OK || _films.empty()) return code;
   const auto [back, front] = GetSideVolumes(face, triangle);
   const bool isAtBack = std::ranges::binary_search(_films, back);
   if (!isAtBack && !std::ranges::binary_search(_films, front)) return S_OK;
   // The film goes over to the side of what lies around it. The result is at the back where `side` is below 0.
-  position = isAtBack == (side < 0) ? Exterior : Interior;
+  const bool isInResult = position == Boundary ? isAtBack == (side < 0) : position == Interior;
+  position = isInResult ? Exterior : Interior;
   side = 0;
   return S_OK;
 }

@@ -2,48 +2,58 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "PolyOverlayVolumeFiliation.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 
 namespace PolyOverlay {
 
-FilmFinder::Region& FilmFinder::GetRegion(int number) {
-  if (number >= std::ssize(_regions)) _regions.resize(number + 1);
-  return _regions[number];
-}
-
 void FilmFinder::Measure(const Sides& sides, const QORMathPoint corners[3]) {
-  if (_regions.empty()) _origin = corners[0];
+  while (_united.Size() <= std::max(sides.back, sides.front)) _united.Add();
+  _regions.resize(_united.Size());
+  if (!sides.isBoundary) {
+    _united.Unite(sides.back, sides.front);
+    return;
+  }
+  if (!_origin) _origin = corners[0];
   const QORMathVector normal = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
-  const double area = normal.Norm() / 2, volume = (corners[0] - _origin) * normal / 6;
+  const double area = normal.Norm() / 2, volume = (corners[0] - *_origin) * normal / 6;
   for (const int number : {sides.back, sides.front}) {
-    Region& region = GetRegion(number);
+    Region& region = _regions[number];
     region.area += area;
     region.volume += number == sides.front ? volume : -volume;
-    region.isEnclosed = region.isEnclosed && sides.isBoundary && sides.back != sides.front;
+    region.isEnclosed = region.isEnclosed && !sides.isFar;
   }
 }
 
 bool FilmFinder::IsCandidate(int number) const {
-  if (number <= OuterVolume || number >= std::ssize(_regions)) return false;
   const Region& region = _regions[number];
-  return region.isEnclosed && 2 * std::abs(region.volume) < _thickness * region.area;
+  return number > OuterVolume && region.isEnclosed && 2 * std::abs(region.volume) < _thickness * region.area;
 }
 
-bool FilmFinder::HasCandidates() const {
+bool FilmFinder::HasCandidates() {
+  for (int number = 0; number < std::ssize(_regions); ++number) {
+    const int least = _united.Find(number);
+    if (least == number) continue;
+    _regions[least].area += _regions[number].area;
+    _regions[least].volume += _regions[number].volume;
+    _regions[least].isEnclosed = _regions[least].isEnclosed && _regions[number].isEnclosed;
+    _regions[number] = {};
+  }
   for (int number = 0; number < std::ssize(_regions); ++number)
     if (IsCandidate(number)) return true;
   return false;
 }
 
 void FilmFinder::Collect(const Sides& sides, const QORMathPoint corners[3]) {
-  for (const bool atBack : {true, false}) {
-    const int number = atBack ? sides.back : sides.front;
-    if (IsCandidate(number))
-      _regions[number].facets.push_back({{corners[0], corners[1], corners[2]},
-                                         {sides.isOf[0], sides.isOf[1]},
-                                         atBack ? sides.front : sides.back});
+  if (!sides.isBoundary) return;
+  const int back = _united.Find(sides.back), front = _united.Find(sides.front);
+  for (const auto& [number, neighbour] : {std::pair(back, front), std::pair(front, back)}) {
+    if (!IsCandidate(number)) continue;
+    _regions[number].isEnclosed = back != front;
+    _regions[number].facets.push_back(
+        {{corners[0], corners[1], corners[2]}, {sides.isOf[0], sides.isOf[1]}, neighbour});
   }
 }
 
@@ -84,7 +94,10 @@ std::vector<int> FilmFinder::GetFilms() const {
     });
     if (!touchesFilm && IsThin(region)) films.push_back(number);
   }
-  return films;
+  std::vector<int> all;
+  for (int number = 0; number < std::ssize(_regions); ++number)
+    if (std::ranges::binary_search(films, _united.Find(number))) all.push_back(number);
+  return all;
 }
 
 }  // namespace PolyOverlay
