@@ -112,7 +112,7 @@ HRESULT VolumesFilterOperator::MeasureThickness(Volume& volume) const {
   double area = 0;
   for (const int patch : volume.patchIds) area += _patches[patch].area;
   volume.thickness = area > 0 ? 2 * volume.volume / area : 0;
-  if (volume.thickness < _filmThickness) return S_OK;
+  if (_filmThickness > 0 && volume.thickness < _filmThickness) return S_OK;
   // The volume of a needle may be mere rounding. Then it is more than a ball of that surface could hold.
   const bool isReal = volume.volume <= area * std::sqrt(area / (36 * std::numbers::pi));
   if (isReal && volume.thickness >= std::max(_minThickness, _minAcceptedThickness)) return S_OK;
