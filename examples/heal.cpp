@@ -93,24 +93,28 @@ Solid HealExactly(const Mesh& mesh) {
 
 constexpr double ClearlyMore = 1.1;
 
-bool HasSameVolume(const Mesh& solid, const Mesh& other) {
-  const double volume = GetVolume(solid), otherVolume = GetVolume(other);
-  return volume > otherVolume / ClearlyMore && volume < otherVolume * ClearlyMore;
+/// Returns true if the volumes differ by no more than a surface that moves by a few tolerances explains.
+bool HasSameVolume(const Mesh& solid, const Mesh& other, double tolerance) {
+  constexpr double MostTolerances = 10;
+  return std::abs(GetVolume(solid) - GetVolume(other)) <= MostTolerances * tolerance * GetArea(other);
 }
 
-/// Returns the solid if it is sound, and else another one of about the same volume that is.
+/// Returns the solid if it is sound, and else another one of the same volume that is.
 Solid MakeSound(const Mesh& mesh, const Solid& solid) {
-  constexpr double Rounding = 1e-13, Tolerance = 1e-7;  // as shares of the reach and of the size
-  const double rounding = Rounding * GetReach(mesh);
+  constexpr double Rounding = 1e-13, Tolerances[] = {1e-7, 1e-6};  // as shares of the reach and of the size
+  const double rounding = Rounding * GetReach(mesh), size = GetSize(mesh);
   if (solid.body && !MeetsItself(*solid.body, rounding)) return solid;
   // Sheets that lie on each other but for rounding, as in slanted planes, have to be joined.
-  const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, Tolerance * GetSize(mesh));
-  const bool isWanted = joined.body && (!solid.body || HasSameVolume(joined.mesh, solid.mesh));
-  if (isWanted && !MeetsItself(*joined.body, rounding)) return joined;
+  for (const double share : Tolerances) {
+    const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, share * size);
+    const bool isWanted =
+        joined.body && (!solid.body || HasSameVolume(joined.mesh, solid.mesh, share * size));
+    if (isWanted && !MeetsItself(*joined.body, rounding)) return joined;
+  }
   if (!solid.body) return {};
   // The exact result is rounded in the end, and may cross itself only then.
   Solid again = Attempt(solid.mesh, Options::ContactBasic);
-  if (!HasSameVolume(again.mesh, solid.mesh)) again = solid;
+  if (!HasSameVolume(again.mesh, solid.mesh, Tolerances[0] * size)) again = solid;
   again.isComplete = solid.isComplete;
   again.crossesItself = MeetsItself(*again.body);
   return again;
@@ -150,7 +154,7 @@ Solid RemoveFilms(const Mesh& mesh, const Solid& solid) {
   if (!MeetsItself(*MakeInput(GetBordersOfLids(solid.mesh, mesh)), thickness)) return solid;
   const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, thickness);
   const bool hasNoFilm = GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh);
-  return hasNoFilm && HasSameVolume(joined.mesh, solid.mesh) ? joined : solid;
+  return hasNoFilm && HasSameVolume(joined.mesh, solid.mesh, thickness) ? joined : solid;
 }
 
 /// The pieces of a mesh with cracks enclose too little when each has lids of its own, or too much where these
