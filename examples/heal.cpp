@@ -8,11 +8,7 @@
 // names a tolerance that closes the gaps.
 
 #include <algorithm>
-#include <array>
 #include <cstdio>
-#include <iomanip>
-#include <set>
-#include <sstream>
 #include <stdexcept>
 
 #include "MeshBody.h"
@@ -20,9 +16,9 @@
 #include "Program.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyIsClosed.h"
-#include "QORPolyBodySelfClearance.h"
 #include "QORSoftwareConfiguration.h"
 #include "Sewing.h"
+#include "SolidChecks.h"
 
 namespace {
 
@@ -35,24 +31,14 @@ struct Solid {
   bool crossesItself = false;
 };
 
-/// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
-double GetReach(const Mesh& mesh) {
-  double reach = 0;
-  for (const QORMathPoint& point : mesh.points) reach = std::max(reach, point.DistanceTo(QORMathPoint()));
-  return reach;
-}
-
-/// Healing believes the turn of those faces only that bound a volume.
-zul::SharedPtr<QORPolyBody> MakeInput(const Mesh& mesh) {
-  const auto body = QORPolyBody::New(/*withVolumes=*/true);
-  QORPolyFace* const face = body->MakeFace(ToPolyMesh(mesh).get());
-  if (IsClosed(mesh))
-    Check(body->VolumeAddFace(body->MakeVolume(), face, GetVolume(mesh) < 0 ? -1 : 1), "making a body");
-  return body;
-}
-
 /// There is a solid only if the healing ends with a closed body that encloses something.
 Solid Attempt(const Mesh& mesh, Options::ContactMode mode, double tolerance = 0) {
+  const auto input = QORPolyBody::New(/*withVolumes=*/true);
+  QORPolyFace* const face = input->MakeFace(ToPolyMesh(mesh).get());
+  // Healing believes the turn of those faces only that bound a volume.
+  if (IsClosed(mesh))
+    Check(input->VolumeAddFace(input->MakeVolume(), face, GetVolume(mesh) < 0 ? -1 : 1), "making a body");
+
   Options options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetContactMode(mode);
@@ -65,7 +51,7 @@ Solid Attempt(const Mesh& mesh, Options::ContactMode mode, double tolerance = 0)
   options.SetSpacePartitionNoSolidRemoval(true);
 
   QORPolyBodyHealingWithOverlay healing(&options);
-  const HRESULT code = healing.Run(*MakeInput(mesh), nullptr, 0);
+  const HRESULT code = healing.Run(*input, nullptr, 0);
   if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
   const auto body = SUCCEEDED(code) ? healing.GetResult(nullptr) : nullptr;
   if (!body || QORPolyBodyIsClosed::IsBodyClosed(*body) != S_OK) return {};
@@ -74,106 +60,32 @@ Solid Attempt(const Mesh& mesh, Options::ContactMode mode, double tolerance = 0)
   return GetVolume(solid.mesh) > Rounding * GetReach(mesh) * GetArea(solid.mesh) ? solid : Solid();
 }
 
-/// Returns true if triangles cross, or are closer than the clearance although they share no corner.
-bool MeetsItself(QORPolyBody& body, double clearance = 0) {
-  QORPolyBodySelfClearance check(body);
-  if (clearance > 0) check.ComputeCurvesAndTriangles();
-  unsigned char findings = 0;
-  Check(check.Check(clearance, findings), "the check of the surface");
-  return findings != 0;
-}
-
 /// Puts lids on all holes and gaps, and resolves the crossings.
 Solid HealExactly(const Mesh& mesh) {
   // Where triangles cross, rounding often defeats the basic way, but never the exact one.
-  const bool crosses = MeetsItself(*MakeInput(mesh));
-  const Solid solid = crosses ? Solid() : Attempt(mesh, Options::ContactBasic);
+  const Solid solid = MeetsItself(mesh) ? Solid() : Attempt(mesh, Options::ContactBasic);
   return solid.body ? solid : Attempt(mesh, Options::ContactExactConformity);
-}
-
-constexpr double ClearlyMore = 1.1;
-
-/// Returns true if the volumes differ by no more than a surface that moves by a few tolerances explains.
-bool HasSameVolume(const Mesh& solid, const Mesh& other, double tolerance) {
-  constexpr double MostTolerances = 10;
-  return std::abs(GetVolume(solid) - GetVolume(other)) <= MostTolerances * tolerance * GetArea(other);
 }
 
 /// Returns the solid if it is sound, and else another one of the same volume that is.
 Solid MakeSound(const Mesh& mesh, const Solid& solid) {
   constexpr double Rounding = 1e-13, Tolerances[] = {1e-7, 1e-6};  // as shares of the reach and of the size
   const double rounding = Rounding * GetReach(mesh), size = GetSize(mesh);
-  if (solid.body && !MeetsItself(*solid.body, rounding)) return solid;
+  if (solid.body && !MeetsItself(solid.mesh, rounding)) return solid;
   // Sheets that lie on each other but for rounding, as in slanted planes, have to be joined.
   for (const double share : Tolerances) {
     const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, share * size);
     const bool isWanted =
         joined.body && (!solid.body || HasSameVolume(joined.mesh, solid.mesh, share * size));
-    if (isWanted && !MeetsItself(*joined.body, rounding)) return joined;
+    if (isWanted && !MeetsItself(joined.mesh, rounding)) return joined;
   }
   if (!solid.body) return {};
   // The exact result is rounded in the end, and may cross itself only then.
   Solid again = Attempt(solid.mesh, Options::ContactBasic);
   if (!HasSameVolume(again.mesh, solid.mesh, Tolerances[0] * size)) again = solid;
   again.isComplete = solid.isComplete;
-  again.crossesItself = MeetsItself(*again.body);
+  again.crossesItself = MeetsItself(again.mesh);
   return again;
-}
-
-/// The triangles of the solid that are at the border of a hole of the mesh, but not in the mesh.
-Mesh GetBordersOfLids(const Mesh& solid, const Mesh& mesh) {
-  using Point = std::array<double, 3>;
-  const auto getCorners = [](const Mesh& owner, const std::array<int, 3>& triangle) {
-    std::array<Point, 3> corners;
-    std::ranges::transform(triangle, corners.begin(), [&](int corner) {
-      return Point{owner.points[corner].x, owner.points[corner].y, owner.points[corner].z};
-    });
-    std::ranges::sort(corners);
-    return corners;
-  };
-  std::set<std::array<Point, 3>> known;
-  for (const auto& triangle : mesh.triangles) known.insert(getCorners(mesh, triangle));
-  std::set<Point> atHoles;
-  for (const auto& [start, end] : GetFreeSides(mesh))
-    for (const Point& point : getCorners(mesh, {start, end, end})) atHoles.insert(point);
-  Mesh lids{solid.points, solid.triangles};
-  std::erase_if(lids.triangles, [&](const auto& triangle) {
-    const auto corners = getCorners(solid, triangle);
-    return known.contains(corners) ||
-           std::ranges::none_of(corners, [&](const Point& corner) { return atHoles.contains(corner); });
-  });
-  return lids;
-}
-
-/// Each hole of a flat face gets a lid of its own. Where a bore ends in a face that is missing, two lids lie
-/// on each other but for the rounding of the file, and the film between them would close the bore.
-Solid RemoveFilms(const Mesh& mesh, const Solid& solid) {
-  constexpr double Rounding = 1e-5, ClearlyLess = 0.999;  // Many files give six digits.
-  const double thickness = Rounding * GetSize(mesh);
-  if (!solid.body || IsClosed(mesh)) return solid;
-  if (!MeetsItself(*MakeInput(GetBordersOfLids(solid.mesh, mesh)), thickness)) return solid;
-  const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, thickness);
-  const bool hasNoFilm = GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh);
-  return hasNoFilm && HasSameVolume(joined.mesh, solid.mesh, thickness) ? joined : solid;
-}
-
-/// The pieces of a mesh with cracks enclose too little when each has lids of its own, or too much where these
-/// close a bore. Throws if they do, and names the tolerance that mends it.
-void CheckVolume(const Mesh& mesh, double tolerance, const Mesh& solid) {
-  double needed = 0;
-  const Mesh sewn = SewWiderGaps(mesh, tolerance, needed);
-  if (needed == 0) return;
-  // Thin solids beside each other lack nothing but the space between their lids.
-  const double lids = std::max(0.0, GetArea(solid) - GetArea(mesh)), volume = GetVolume(solid);
-  const double expected = GetVolume(HealExactly(sewn).mesh);
-  constexpr double MoreThanSewing = 1.02;  // Sewing hardly changes the volume, and bores may be small.
-  const bool hasTooMuch = IsClosed(sewn) && expected > 0 && volume > MoreThanSewing * expected;
-  if (!hasTooMuch && expected <= std::max(ClearlyMore * volume, volume + lids / 2 * needed)) return;
-  constexpr double RoundingOfText = 1.05;
-  std::ostringstream text;
-  text << "gaps are wider than the tolerance: " << std::setprecision(2) << RoundingOfText * needed
-       << " would close them";
-  throw std::runtime_error(text.str());
 }
 
 Solid Heal(const Mesh& given, double tolerance) {
@@ -183,18 +95,30 @@ Solid Heal(const Mesh& given, double tolerance) {
   const double gap = std::max(tolerance, isLoose ? Rounding * GetReach(given) : 0);
   const Mesh mesh = gap > 0 ? SewGaps(given, gap) : given;
   Solid solid = HealExactly(mesh);
-  if (HasOpenParts(mesh)) {
-    // A part may also end at the inside of another one, where there is no border to sew it to. A gap that is
-    // left there has surface on both sides.
+
+  // A part may also end at the inside of another one, where there is no border to sew it to. A gap that is
+  // left there has surface on both sides.
+  const bool isOpen = HasOpenParts(mesh);
+  if (isOpen && tolerance > 0) {
     constexpr double AboutAsMuch = 0.99, ClearlyLess = 0.97;
-    const Solid joined =
-        tolerance > 0 ? Attempt(mesh, Options::ContactIterativeOffsetFilter, tolerance) : Solid();
+    const Solid joined = Attempt(mesh, Options::ContactIterativeOffsetFilter, tolerance);
     if (GetVolume(joined.mesh) > AboutAsMuch * GetVolume(solid.mesh) &&
         GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh))
       solid = joined;
-    CheckVolume(given, tolerance, solid.mesh);
   }
-  return MakeSound(mesh, RemoveFilms(mesh, solid));
+  if (isOpen)
+    CheckGaps(given, tolerance, solid.mesh, [](const Mesh& sewn) { return HealExactly(sewn).mesh; });
+
+  constexpr double RoundingOfFiles = 1e-5;  // Many files give six digits.
+  const double film = RoundingOfFiles * GetSize(mesh);
+  if (solid.body && MayHaveFilms(solid.mesh, mesh, film)) {
+    constexpr double ClearlyLess = 0.999;
+    const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, film);
+    if (HasSameVolume(joined.mesh, solid.mesh, film) &&
+        GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh))
+      solid = joined;
+  }
+  return MakeSound(mesh, solid);
 }
 
 void Run(Arguments& arguments) {

@@ -111,6 +111,12 @@ double GetSize(const Mesh& mesh) {
   return box.GetDiagonal().Norm();
 }
 
+double GetReach(const Mesh& mesh) {
+  double reach = 0;
+  for (const QORMathPoint& point : mesh.points) reach = std::max(reach, point.DistanceTo(QORMathPoint()));
+  return reach;
+}
+
 void Stopwatch::Report(const Mesh& result) const {
   std::printf("triangles %zu volume %.15g area %.15g ", result.triangles.size(), GetVolume(result),
               GetArea(result));

@@ -52,6 +52,8 @@ double GetVolume(const Mesh& mesh);
 double GetArea(const Mesh& mesh);
 /// The diagonal of the box around the mesh.
 double GetSize(const Mesh& mesh);
+/// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
+double GetReach(const Mesh& mesh);
 
 /// Adds up the time that the library works, without reading and writing files.
 class Stopwatch {
