@@ -117,6 +117,9 @@ TEST(LostParts, WallsThatPartSpaceBelongToClosedSurfaces) {
       for (const auto& [a, b, c] : part) triangles.push_back({{{1, a}, {1, b}, {1, c}}});
     std::vector<bool> expected(ring.triangles.size(), true);
     expected.insert(expected.end(), walls.size(), arePartOfClosed);
+    constexpr int NbLoose = 3000;  // Any number of them changes nothing.
+    for (int i = 0; i < NbLoose; ++i) triangles.push_back({{{2, 3 * i + 1}, {2, 3 * i + 2}, {2, 3 * i + 3}}});
+    expected.insert(expected.end(), NbLoose, false);
     EXPECT_EQ(Poly::HWO::FindClosedSurfaces(triangles), expected);
   }
 }

@@ -94,8 +94,10 @@ std::vector<bool> FindClosedSurfaces(std::span<const std::array<Tip, 3>> triangl
     }
     if (!sum.empty()) curves.insert(std::move(sum));
   });
-  constexpr std::size_t MostCurves = 2000;  // Solving costs up to the cube of their number.
-  if (curves.size() > MostCurves) return std::vector<bool>(triangles.size(), true);
+  constexpr int MostCurves = 2000;  // Solving costs up to the cube of their number.
+  const auto joinsPatches = [](const PatchSum& sum) { return sum.size() > 1; };  // It is no free border.
+  if (std::ranges::count_if(curves, joinsPatches) > MostCurves)
+    return std::vector<bool>(triangles.size(), true);
 
   PatchEquations equations;
   for (const PatchSum& sum : curves) equations.Add(sum);

@@ -319,7 +319,7 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
       [&](const SheetTriangle& triangle, double height) { return solids.IsCutOff(triangle, height); }, found);
   found.leaking = bars.GetAreaWithoutFreeBorder();
   // A wall across a through-hole of a solid has no free border either.
-  if (found.leaking > 0) found.leaking = GetSheetAreaInClosedSurfaces(overlay);
+  if (found.leaking > 0) found.leaking = std::min(found.leaking, GetSheetAreaInClosedSurfaces(overlay));
   return found;
 }
 
