@@ -170,6 +170,7 @@ class NearbySheets {
 
 /// A lid of which most of the border runs along other borders.
 struct CrackedLid {
+  double border = 0;            ///< the length of all the border
   double length = 0, near = 0;  ///< of the border that was looked at, and of the part that runs along others
   double beside = 0;            ///< of the part where that other border lies beside the lid
   double gap = 0;               ///< the greatest distance to the others
@@ -205,6 +206,7 @@ class LidCracks {
       if (own.nbSeen++ % (own.nbBars / MostBars + 1) != 0) continue;
       double& distance = distances[GetPlace(bar)];
       distance = std::max(distance, WidestCrack * own.length);
+      _lengths[borders.rims[bar].lid] = own.length;
       _bars.push_back(bar);
     }
     _across = FindBarsAcross(_places, distances, _points);
@@ -217,6 +219,7 @@ class LidCracks {
       const Rim& rim = _borders.rims[bar];
       const double length = _borders.GetLength(bar);
       CrackedLid& own = lids[rim.lid];
+      own.border = _lengths[rim.lid];
       own.length += length;
       const std::size_t place = GetPlace(bar);
       if (_across[place] < 0) continue;
@@ -261,6 +264,7 @@ class LidCracks {
   const double _rounding;
   BorderBars _places;              ///< with each bar once
   std::vector<std::size_t> _bars;  ///< those of the lids that are looked at
+  std::map<int, double> _lengths;  ///< of the whole borders, by lid
   std::vector<int> _across;        ///< by place
   std::vector<QORMathPoint> _points;
   std::set<std::array<double, 3>> _holeCorners;
@@ -313,7 +317,7 @@ bool HasMisfitLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOv
   constexpr double LeastShare = 0.1;
   return std::ranges::any_of(cracked, [](const auto& entry) {
     const CrackedLid& lid = entry.second;
-    return lid.misfit > std::max(2 * lid.gap * lid.length, LeastShare * lid.area);
+    return lid.misfit > std::max(2 * lid.gap * lid.border, LeastShare * lid.area);
   });
 }
 
