@@ -122,6 +122,7 @@ TEST(ArrangementMesh, LosesTrianglesOfItsBaseOnly) {
   EXPECT_EQ(pieces->RemoveTriangle(2), S_OK);
   for (const int triangle : {0, 1, 2, 3, 5}) EXPECT_EQ(pieces->RemoveTriangle(triangle), E_FAIL);
   EXPECT_FALSE(pieces->IsLive(2));
+  EXPECT_EQ(pieces->GetReplacement(1).first, 3) << "its pieces stay";
   EXPECT_EQ(pieces->GetNbTriangles(), 2);
   QORRawCollint facets;
   ASSERT_EQ(pieces->GetVertexFacetNeighborhood()->GetFacets(2, facets), S_OK);

@@ -63,7 +63,7 @@ zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> ArrangementMesh::GetVerte
 HRESULT ArrangementMesh::RemoveTriangle(int triangle, bool) {
   if (!IsTriangle(triangle) || !IsBase(triangle)) return E_FAIL;
   _triangles[triangle].corners = {};
-  _replacements[triangle] = {1, 1};  // by nothing
+  if (IsLive(triangle)) _replacements[triangle] = {1, 1};  // by nothing
   return S_OK;
 }
 
