@@ -46,8 +46,8 @@ class QOR_EXPORT QORPolyBodyCellContactOptions {
   void SetFilter(const QORPolyBodyCellContactFilter& filter) { _filter = filter; }
   const QORPolyBodyCellContactFilter& GetFilter() const { return _filter; }
 
-  /// With +1 or -1 only what lies outside or inside the material of a face can touch it, or on the face
-  /// itself; 0, the default, takes all.
+  /// With +1 or -1 a face is touched only by what lies on it, or near it outside or inside the material; with
+  /// 0, the default, by all.
   void SetOffsetVolumeSign(int sign) { _offsetVolumeSign = sign; }
   int GetOffsetSign() const { return _offsetVolumeSign; }
 

@@ -755,7 +755,6 @@ TEST_P(Healing, FacesMeetWhereMostOfThemSay) {
     }
 }
 
-/// The border of a sheet looks like that of a hole.
 TEST_P(Healing, NoSheetIsDoubledWhereItCrossesASolid) {
   // The top has moved down and aside, so that it sticks out through two sides.
   Soup open{Cube(0, 0, 0, 1).points, {}}, top = open;
@@ -772,6 +771,7 @@ TEST_P(Healing, NoSheetIsDoubledWhereItCrossesASolid) {
   EXPECT_NEAR(Area(SoupOf(body)), 6, 1e-9);
 }
 
+/// The border of a sheet looks like that of a hole.
 TEST_P(Healing, AHoleIsFilledButNoSheetIsDoubled) {
   Random random(5);
   Soup cube = Cube(5, 5, 5, 1);

@@ -18,7 +18,6 @@
 #include "PolyOverlayWindingState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
-#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBoolean.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyOverlayBodyBuilder.h"

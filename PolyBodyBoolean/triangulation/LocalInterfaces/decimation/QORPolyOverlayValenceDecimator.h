@@ -27,7 +27,8 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   HRESULT Run();
 
   /// If above 0, two tips that are nearer to each other than to all others make one node, so that the corners
-  /// of two near copies stay together, and nodes are joined only if none of their tips lie farther apart.
+  /// of two near copies stay together. A node then pulls only neighbours all of whose tips lie within this
+  /// distance of its own.
   double reach = 0;
 
  private:
