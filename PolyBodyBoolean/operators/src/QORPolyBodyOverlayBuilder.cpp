@@ -87,6 +87,7 @@ bool HaveBecomeOne(const QORPolyBodyOverlay& overlay, const std::vector<double>&
 /// without the tie nothing says in which order the two sides are crossed.
 HRESULT TieTrianglesBackToBack(QORPolyBodyOverlay& overlay) {
   std::vector<std::array<Tip, 3>> corners;
+  corners.reserve(CountFaceTriangles(overlay));
   for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       std::array<Tip, 3>& tips = corners.emplace_back();

@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -413,6 +414,7 @@ bool FindAny(std::vector<AnyPlace>& places, std::span<const SolidSide> solidSide
 }  // namespace
 
 SolidWalls::SolidWalls(const QORPolyBodyOverlay& overlay) {
+  _sides.reserve(CountFaceTriangles(overlay));
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
     if (operand->dimensions != QORPolyOverlayOperand::Solids) continue;
     for (const QORPolyOverlayFace* face : operand->faces)
