@@ -113,7 +113,9 @@ bool AreCoincident(const Wing& a, const Wing& b, double tolerance) {
 }
 
 /// A wing lies inside a solid if the next wing of that solid, towards growing angles, is a forward one. Wings
-/// at one angle that look different ways bound nothing together.
+/// at one angle that look different ways bound nothing together. So a slit in the solid that is narrower than
+/// rounding is taken for a fin, and its surroundings for the outside. `HasMisplacedTriangle` finds that
+/// later.
 bool IsInside(const Wing& wing, const Wings& solid) {
   constexpr double SameAngle = 1e-9;
   struct Step {
