@@ -123,9 +123,7 @@ HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsLis
   if (isLate) return PostProcessWhileTracking(pass, elements);
   if (IsActive(pass, OverlayLevel::Decimation9)) {
     QORPolyOverlayValenceDecimator decimator(*pass.overlay, points, elements.tipsToProcess);
-    // Rims whose bars are just as long as the tolerance keep them: a run may not converge on what is left.
-    constexpr double ShareOfDistance = 0.9;
-    decimator.reach = ShareOfDistance * distance;
+    decimator.reach = distance;
     return decimator.Run();
   }
   if (pass.overlayingTolerance != 0) {

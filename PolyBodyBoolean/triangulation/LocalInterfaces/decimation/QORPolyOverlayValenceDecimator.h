@@ -27,8 +27,8 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   HRESULT Run();
 
   /// If above 0, two tips that are nearer to each other than to all others make one node, so that the corners
-  /// of two near copies stay together. A node then pulls only neighbours all of whose tips lie within this
-  /// distance of its own.
+  /// of two near copies stay together. Nodes then meet in the middle, where no tip has to move farther than
+  /// this, and take those along that would be left without bars.
   double reach = 0;
 
  private:
@@ -56,10 +56,11 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   QORPolyOverlayTip* FindPartner(const QORPolyOverlayTip* tip) const;
   int GetOrAddNode(QORPolyOverlayTip* tip);
   void AddToNode(int node, QORPolyOverlayTip* tip);
-  bool CanMerge(int a, int b) const;
+  const QORPolyOverlayTip* FindCentre(std::span<const int> nodes) const;
   void Enqueue(int node);
   void RemoveNode(int node);
-  void CollectCollapsingNodes(int node);
+  std::vector<int> FindAbandonedNodes(const std::vector<int>& nodes) const;
+  QORMathPoint CollectCollapsingNodes(int node);
   HRESULT Collapse(int node);
 
   void ReleaseNodesBlockedBy(const PolyOverlay::Triangle& key);

@@ -1,6 +1,9 @@
 #include "QORPolyOverlayValenceDecimator.h"
 
 #include <algorithm>
+#include <array>
+#include <span>
+#include <vector>
 
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementLookups.h"
@@ -44,7 +47,7 @@ HRESULT ValenceDecimator::BuildBarGraph() {
     const int first = GetOrAddNode(tips[0]), second = GetOrAddNode(tips[1]);
     if (!first || !second) return E_OUTOFMEMORY;
     int bar = 0;
-    if (first != second && CanMerge(first, second) &&
+    if (first != second && (reach <= 0 || FindCentre(std::array{first, second})) &&
         joined.Insert(PairHash(std::min(first, second), std::max(first, second))) == S_OK)
       if (const HRESULT code = _graph.AddBar(first, second, bar); FAILED(code)) return code;
   }
@@ -96,12 +99,22 @@ void ValenceDecimator::AddToNode(int node, QORPolyOverlayTip* tip) {
     if (!(side->owner->flags & QORPolyOverlayPoint::OwnPosition)) add(GetTipOfSide(side->GetMate()));
 }
 
-bool ValenceDecimator::CanMerge(int a, int b) const {
-  return reach <= 0 || std::ranges::all_of(_nodes[a].tips, [&](const QORPolyOverlayTip* tip) {
-           return std::ranges::all_of(_nodes[b].tips, [&](const QORPolyOverlayTip* other) {
-             return tip->position.SquareDistanceTo(other->position) <= reach * reach;
-           });
-         });
+/// Returns the tip from which the farthest tip of these nodes is nearest, or null if that one is beyond
+/// reach.
+const QORPolyOverlayTip* ValenceDecimator::FindCentre(std::span<const int> nodes) const {
+  const QORPolyOverlayTip* centre = nullptr;
+  double least = reach * reach;
+  for (const int node : nodes)
+    for (const QORPolyOverlayTip* tip : _nodes[node].tips) {
+      double most = 0;
+      for (const int other : nodes)
+        for (const QORPolyOverlayTip* mate : _nodes[other].tips)
+          if (most <= least) most = std::max(most, tip->position.SquareDistanceTo(mate->position));
+      if (most > least || (most == least && centre)) continue;
+      least = most;
+      centre = tip;
+    }
+  return centre;
 }
 
 /// Also moves a node that is in the queue to its new place.
@@ -129,21 +142,57 @@ void ValenceDecimator::RemoveNode(int number) {
 
 // ---- One collapse
 
-void ValenceDecimator::CollectCollapsingNodes(int number) {
-  _collapsingNodes.RemoveAll();
-  _collapsingNodes.Insert(number);
+/// Returns the nodes that would lose all their bars if these went.
+std::vector<int> ValenceDecimator::FindAbandonedNodes(const std::vector<int>& nodes) const {
+  KeySet<int> leaving, others;
+  for (const int node : nodes) leaving.Insert(node);
+  for (const int node : nodes)
+    for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, node))
+      if (const int other = _graph.GetMate(bar, node); !leaving.Contains(other)) others.Insert(other);
+  std::vector<int> abandoned;
+  for (const int other : others) {
+    bool keepsBar = false;
+    for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, other))
+      keepsBar = keepsBar || !leaving.Contains(_graph.GetMate(bar, other));
+    if (!keepsBar) abandoned.push_back(other);
+  }
+  return abandoned;
+}
+
+/// Returns the place at which these nodes meet.
+QORMathPoint ValenceDecimator::CollectCollapsingNodes(int number) {
+  const QORPolyOverlayTip* target = _nodes[number].tips[0];
+  std::vector<int> nodes = {number};
   for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, number))
-    _collapsingNodes.Insert(_graph.GetMate(bar, number));
+    nodes.push_back(_graph.GetMate(bar, number));
+  if (reach > 0) {
+    std::vector<int> all = nodes;
+    for (const int node : FindAbandonedNodes(nodes)) all.push_back(node);
+    if (const QORPolyOverlayTip* centreOfAll = FindCentre(all)) {
+      nodes = all;
+      target = centreOfAll;
+    } else if (const QORPolyOverlayTip* centre = FindCentre(nodes)) {
+      target = centre;
+    } else {
+      std::erase_if(nodes, [&](int node) {
+        return node != number && std::ranges::any_of(_nodes[node].tips, [&](const QORPolyOverlayTip* tip) {
+                 return tip->position.SquareDistanceTo(target->position) > reach * reach;
+               });
+      });
+    }
+  }
+  _collapsingNodes.RemoveAll();
+  for (const int node : nodes) _collapsingNodes.Insert(node);
+  return target->position;
 }
 
 HRESULT ValenceDecimator::Collapse(int number) {
   ClearCollapse();
-  CollectCollapsingNodes(number);
+  const QORMathPoint target = CollectCollapsingNodes(number);
   for (const int member : _collapsingNodes)
     for (QORPolyOverlayTip* tip : _nodes[member].tips) AddTipWithMates(tip);
 
   Node& node = _nodes[number];
-  const QORMathPoint target = node.tips[0]->position;
   CollectTriangles(target);
   HRESULT code = node.isBlocked ? S_OK : IsCollapseIntersectionFree(node.obstacle);
   if (code == S_FALSE) {
