@@ -92,7 +92,7 @@ HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) 
   if (!options.DoTolerant() || GetOperandDimension(0) != Volume) return S_OK;
 
   // Walls that are thicker have to stay, and films are hardly ever as thick.
-  constexpr double MostOfTolerance = 0.25;
+  constexpr double MostOfTolerance = 0.35;
   FilmFinder finder(MostOfTolerance * options.GetOverlayingTolerance());
   const auto forEachTriangle = [&](auto take) {
     for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
