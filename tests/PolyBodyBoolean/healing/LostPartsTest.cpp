@@ -216,6 +216,18 @@ TEST(LostParts, SidesThatALidCutsOffAreTold) {
     Heal(torn, MakeOptions(mode, 0.01), S_FALSE);
 }
 
+/// A plate round a post has lost its narrow sides. What is left of it hangs on the post like two fins.
+TEST(LostParts, SidesOfOnePlateAreNoFins) {
+  const auto makeSquare = [](double z) {
+    return Soup{{{-1, -1, z}, {1, -1, z}, {1, 1, z}, {-1, 1, z}}, {{0, 1, 2}, {0, 2, 3}}};
+  };
+  const Soup post = Box({-0.8, -0.8, -1}, {0.8, 0.8, 2});
+  Options options = MakeOptions(Options::ContactBasic, 0);
+  options.SetFillTheHoles(false);
+  Heal(Together({post, makeSquare(0.4)}), options, S_OK);
+  Heal(Together({post, makeSquare(0.4), makeSquare(0.5)}), options, S_FALSE);
+}
+
 /// The volume that the input declares is open along the crack. Lids on both sides of it would not fit
 /// together.
 TEST(LostParts, ACrackInADeclaredVolumeGetsNoLids) {

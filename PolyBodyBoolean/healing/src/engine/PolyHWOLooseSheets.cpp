@@ -122,10 +122,28 @@ class SheetBars {
         pieceOfBar.push_back(_pieces.Find(i));
       }
     }
-    const std::vector<int> across = FindBarsAcross(border, distance);
-    for (std::size_t bar = 0; bar < across.size(); ++bar)
-      if (const auto& [start, end] = border.bars[bar]; across[bar] < 0)
-        pieces[pieceOfBar[bar]].freeBorder += border.points[start].DistanceTo(border.points[end]);
+    // Pieces that lie along each other may have been sides of one solid.
+    constexpr double WidestCrack = 0.05;  // as a share of the border
+    constexpr int MostBars = 300;         // With more, such a wide search takes too long.
+    std::vector<int> nbBars(pieces.size());
+    for (const int piece : pieceOfBar) ++nbBars[piece];
+    std::vector<double> distances;
+    for (const int piece : pieceOfBar)
+      distances.push_back(nbBars[piece] > MostBars ? distance
+                                                   : std::max(distance, WidestCrack * pieces[piece].border));
+    std::vector<QORMathPoint> points;
+    const std::vector<int> across = FindBarsAcross(border, distances, points);
+    for (std::size_t bar = 0; bar < across.size(); ++bar) {
+      const auto& [start, end] = border.bars[bar];
+      const QORMathPoint &a = border.points[start], &b = border.points[end];
+      // Fins that meet in a corner are near each other there.
+      const auto meetsOther = [&] {
+        const auto& [otherStart, otherEnd] = border.bars[across[bar]];
+        return start == otherStart || start == otherEnd || end == otherStart || end == otherEnd;
+      };
+      if (across[bar] < 0 || (meetsOther() && points[bar].DistanceTo(a + (b - a) / 2) > distance))
+        pieces[pieceOfBar[bar]].freeBorder += a.DistanceTo(b);
+    }
     for (int i = 0; i < GetNb(); ++i) {
       Piece& piece = pieces[_pieces.Find(i)];
       if (piece.area == 0) continue;
