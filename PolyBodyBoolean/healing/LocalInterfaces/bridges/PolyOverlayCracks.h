@@ -35,6 +35,10 @@ class BorderBars {
 
   std::map<std::array<double, 3>, int> _numbers;
 };
+/// Returns true if two border bars end in one point.
+inline bool HaveCommonEnd(const std::pair<int, int>& a, const std::pair<int, int>& b) {
+  return a.first == b.first || a.first == b.second || a.second == b.first || a.second == b.second;
+}
 /// Adds the free bars of all sheets. Two bars in the same place are no border, even if nothing ties them yet.
 HRESULT AddBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border);
 

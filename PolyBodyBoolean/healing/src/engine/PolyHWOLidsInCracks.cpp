@@ -224,9 +224,8 @@ class LidCracks {
       const std::size_t place = GetPlace(bar);
       if (_across[place] < 0) continue;
       const auto& [start, end] = _places.bars[place];
-      const auto& [otherStart, otherEnd] = _places.bars[_across[place]];
       // Holes that meet in a corner have no crack between them.
-      if (start == otherStart || start == otherEnd || end == otherStart || end == otherEnd) continue;
+      if (HaveCommonEnd(_places.bars[place], _places.bars[_across[place]])) continue;
       const QORMathPoint &a = _places.points[start], &b = _places.points[end];
       const QORMathVector way = _points[place] - (a + (b - a) / 2);
       const double gap = way.Norm();

@@ -134,14 +134,11 @@ class SheetBars {
     std::vector<QORMathPoint> points;
     const std::vector<int> across = FindBarsAcross(border, distances, points);
     for (std::size_t bar = 0; bar < across.size(); ++bar) {
-      const auto& [start, end] = border.bars[bar];
-      const QORMathPoint &a = border.points[start], &b = border.points[end];
+      const QORMathPoint &a = border.points[border.bars[bar].first],
+                         &b = border.points[border.bars[bar].second];
       // Fins that meet in a corner are near each other there.
-      const auto meetsOther = [&] {
-        const auto& [otherStart, otherEnd] = border.bars[across[bar]];
-        return start == otherStart || start == otherEnd || end == otherStart || end == otherEnd;
-      };
-      if (across[bar] < 0 || (meetsOther() && points[bar].DistanceTo(a + (b - a) / 2) > distance))
+      if (across[bar] < 0 || (HaveCommonEnd(border.bars[bar], border.bars[across[bar]]) &&
+                              points[bar].DistanceTo(a + (b - a) / 2) > distance))
         pieces[pieceOfBar[bar]].freeBorder += a.DistanceTo(b);
     }
     for (int i = 0; i < GetNb(); ++i) {
