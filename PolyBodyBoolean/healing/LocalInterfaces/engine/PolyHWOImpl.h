@@ -44,6 +44,8 @@ class Impl {
   class ResultBuilder;
   using Options = QORPolyBodyHealingWithOverlayOptions;
   enum class State { Empty, Started, Failed, Ended };
+  /// What the exact cut does if only rounding makes a closed surface cross itself.
+  enum class SoundSurface { IsCut, IsCutUnlessInVain, Stays };
 
   // PolyHWOImpl.cpp
   void Clear();
@@ -114,6 +116,8 @@ class Impl {
   bool _closesCracks = false;      ///< this attempt closes cracks between borders in place of bridging gaps
   bool _mustStayClosed = false;    ///< the surface was closed before the tolerant passes
   bool _isSound = false;           ///< the surface is closed, and only rounding makes it cross itself
+  bool _isCutInVain = false;       ///< such a surface crosses itself again after the exact cut
+  SoundSurface _soundSurface = SoundSurface::IsCut;
   QORMapOfIntToInt
       _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one
   std::optional<zul::SharedPtr<QORPolyBody>> _result;  ///< once it has been built; null when it is empty

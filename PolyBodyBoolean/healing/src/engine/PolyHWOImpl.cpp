@@ -63,6 +63,7 @@ void Impl::Clear() {
   _fillsVolumesLate = false;
   _mustStayClosed = false;
   _isSound = false;
+  _isCutInVain = false;
   _volumeMap.RemoveAll();
   _result.reset();
   _state = State::Empty;
@@ -104,9 +105,14 @@ HRESULT Impl::JoinWithinRounding(const std::function<HRESULT()>& attempt) {
 }
 
 HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
-  const auto attempt = [&] {
+  const auto runStages = [&](SoundSurface soundSurface) {
+    _soundSurface = soundSurface;
     const HRESULT code = StartRun(operands);
     return FAILED(code) ? code : ContinueAndEndRun(0);
+  };
+  const auto attempt = [&] {
+    const HRESULT code = runStages(SoundSurface::IsCutUnlessInVain);
+    return code == E_FAIL && _isCutInVain ? runStages(SoundSurface::Stays) : code;
   };
   HRESULT code = attempt();
   // Solids that need no bridge may share walls but for rounding. There, cuts without tolerance come to no
@@ -239,10 +245,10 @@ HRESULT Impl::PrepareOperands(int stage) {
     code = remover.Run();
   }
   if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);
-  // To cut a sound solid would only change its triangles.
   _isSound = SUCCEEDED(code) && _options->GetContactMode() == Options::ContactExactConformity &&
-             !IsOpenMode() && HasOnlyRoundingErrors(overlay);
-  if (_isSound) return S_OK;
+             !IsOpenMode() && _soundSurface != SoundSurface::IsCut &&
+             (_soundSurface == SoundSurface::Stays || HasOnlyRoundingErrors(overlay));
+  if (_isSound && _soundSurface == SoundSurface::Stays) return S_OK;
 
   // Exact conformity needs no stitching, but the holes are looked for before it.
   const bool stitches =

@@ -222,7 +222,9 @@ HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
 
 /// An overlay can be cut on exact points only once, so here the holes are filled first.
 HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
-  if (_isSound) return ReportDone(progress, AddNonManifoldElements(*_overlay));
+  if (_isSound && _soundSurface == SoundSurface::Stays)
+    return ReportDone(progress, AddNonManifoldElements(*_overlay));
+  const auto cut = _isSound ? std::make_unique<ElementsList>(*_overlay) : nullptr;
   HRESULT code = _closesCracks ? CloseCracks(*_overlay, _options->GetOverlayingTolerance()) : S_OK;
   if (SUCCEEDED(code)) code = FixDegeneratedTriangles(*_overlay);
   if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
@@ -232,6 +234,8 @@ HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
   }
   if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0)
     code = QORPolyOverlayExactConformity(*_overlay, _debug).Run();
+  _isCutInVain = SUCCEEDED(code) && cut && HasConformityIssue(*_overlay, cut->changedTriangles);
+  if (_isCutInVain) return E_FAIL;
   return ReportDone(progress, FAILED(code) ? code : AddNonManifoldElements(*_overlay));
 }
 
