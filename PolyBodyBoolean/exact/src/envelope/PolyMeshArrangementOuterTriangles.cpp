@@ -8,6 +8,10 @@
 // goes down to the ground, the next triangle of a reached shell, or to infinity. If the exterior lies on the
 // ground, then it looks at the next triangle above, and starts again there, until the shell is reached.
 //
+// Then all outer sides of the shell are reached. For the pieces with one outer side that hang together
+// enclose something. If the shell had outer sides elsewhere, too, it would lead out of there, over an edge of
+// these pieces, and the exterior takes the same way.
+//
 // If it does not lie on the ground, the shell is hidden. For suppose that its surface looks at the exterior.
 // The ground cannot be enclosed by this surface, so the lowest part of it above the ground has the exterior
 // under it. What lies between these two, if anything does, has the exterior above it, and under its own
