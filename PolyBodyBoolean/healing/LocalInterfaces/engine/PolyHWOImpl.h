@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <iosfwd>
 #include <memory>
 #include <optional>
@@ -60,8 +59,6 @@ class Impl {
   bool MustFillVolumesLate() const;
   /// The share of the engine's callback between two percentages.
   zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;
-  /// Makes the attempt with passes whose tolerance is so small that they close no gap.
-  HRESULT JoinWithinRounding(const std::function<HRESULT()>& attempt);
   HRESULT RunStages(int stage);
   HRESULT FillHoles(QORProgressCallback* progress);
   std::vector<QORPolyOverlayFace*> GetLids() const;

@@ -36,6 +36,33 @@ namespace Poly::HWO {
 
 using namespace PolyOverlay;
 
+namespace {
+
+/// Puts another contact mode and tolerance into the options, for as long as it lives.
+class OtherContactMode {
+ public:
+  using Options = QORPolyBodyHealingWithOverlayOptions;
+
+  OtherContactMode(Options& options, Options::ContactMode mode, double tolerance)
+      : _options(options), _mode(options.GetContactMode()), _tolerance(options.GetOverlayingTolerance()) {
+    _options.SetContactMode(mode);
+    _options.SetOverlayingTolerance(tolerance);
+  }
+  ~OtherContactMode() {
+    _options.SetContactMode(_mode);
+    _options.SetOverlayingTolerance(_tolerance);
+  }
+  OtherContactMode(const OtherContactMode&) = delete;
+  OtherContactMode& operator=(const OtherContactMode&) = delete;
+
+ private:
+  Options& _options;
+  const Options::ContactMode _mode;
+  const double _tolerance;
+};
+
+}  // namespace
+
 Impl::Impl(const Options& options) : _options(std::make_shared<Options>(options)) {
   if (_options->GetContactMode() == Options::ContactBasic) {
     _options->SetDisableIterativeConvergence(true);
@@ -92,18 +119,6 @@ zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const
   return zul::MakeShared<QORProgressCallback>(_progress.get(), from, to);
 }
 
-HRESULT Impl::JoinWithinRounding(const std::function<HRESULT()>& attempt) {
-  constexpr double Rounding = 1e-7;  // as a share of the size
-  const double tolerance = _options->GetOverlayingTolerance();
-  const auto mode = _options->GetContactMode();
-  _options->SetOverlayingTolerance(std::min(tolerance, Rounding * _overlay->GetBox().GetDiagonal().Norm()));
-  _options->SetContactMode(Options::ContactIterativeConvergence);
-  const HRESULT code = attempt();
-  _options->SetContactMode(mode);
-  _options->SetOverlayingTolerance(tolerance);
-  return code;
-}
-
 HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
   const auto runStages = [&](SoundSurface soundSurface) {
     _soundSurface = soundSurface;
@@ -114,6 +129,12 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
     const HRESULT code = runStages(SoundSurface::IsCutUnlessInVain);
     return code == E_FAIL && _isCutInVain ? runStages(SoundSurface::Stays) : code;
   };
+  const double tolerance = _options->GetOverlayingTolerance();
+  const auto attemptInMode = [&](Options::ContactMode mode, double within) {
+    const OtherContactMode scope(*_options, mode, within);
+    return attempt();
+  };
+  _closesCracks = false;
   HRESULT code = attempt();
   // Solids that need no bridge may share walls but for rounding. There, cuts without tolerance come to no
   // end, or leave films. Where a bridge was needed but has failed, the solids stay apart. An open surface
@@ -121,12 +142,10 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
   const bool bridges = _options->GetContactMode() == Options::ContactBorderHoleFilling;
   if (code == E_FAIL && bridges && _mustStayClosed) {
     const bool hasGaps = !_isWithoutGaps;
-    code = JoinWithinRounding(attempt);
-    if (code == E_FAIL) {
-      _options->SetContactMode(Options::ContactExactConformity);
-      code = attempt();
-      _options->SetContactMode(Options::ContactBorderHoleFilling);
-    }
+    constexpr double Rounding = 1e-7;  // as a share of the size
+    const double rounding = Rounding * _overlay->GetBox().GetDiagonal().Norm();
+    code = attemptInMode(Options::ContactIterativeConvergence, std::min(tolerance, rounding));
+    if (code == E_FAIL) code = attemptInMode(Options::ContactExactConformity, tolerance);
     if (code == S_OK && hasGaps) code = S_FALSE;
   }
   // Sheets in one plane do not face each other, so no bridge closes a crack between them, and where a patch
@@ -139,9 +158,7 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
     // Patches that were torn off and overlap may cross so flatly that the rounding of each cut makes new
     // contacts. The exact cut comes to an end there.
     if (closed == E_FAIL && code == E_FAIL) {
-      _options->SetContactMode(Options::ContactExactConformity);
-      closed = attempt();
-      _options->SetContactMode(Options::ContactBorderHoleFilling);
+      closed = attemptInMode(Options::ContactExactConformity, tolerance);
       if (closed == S_FALSE && _looseArea > 0) {
         closed = E_FAIL;
         _state = State::Failed;
