@@ -14,7 +14,8 @@ namespace PolyOverlay {
 /// faces are the same, but long triangles between them have other diagonals. Regions between which no
 /// boundary of the result lies are one.
 ///
-/// Give it all triangles in play with `Measure`, then the same with `Collect`, and ask for the films.
+/// Give it all triangles in play with `Measure`, end that, give it the same with `Collect`, and ask for the
+/// films.
 class FilmFinder {
  public:
   struct Sides {
@@ -29,7 +30,7 @@ class FilmFinder {
 
   void Measure(const Sides& sides, const QORMathPoint corners[3]);
   /// Returns false if no region can be a film, so that `Collect` is not needed.
-  bool HasCandidates();
+  bool EndMeasuring();
   void Collect(const Sides& sides, const QORMathPoint corners[3]);
 
   /// Returns their numbers in ascending order. All that surrounds a film is on the other side of the boundary
@@ -48,7 +49,7 @@ class FilmFinder {
     std::vector<Facet> facets;
   };
 
-  /// Takes the number of a region, or the least one of those that it is one with.
+  /// Of regions that are one, only the least number can be a candidate.
   bool IsCandidate(int number) const;
   bool IsThin(const Region& region) const;
 

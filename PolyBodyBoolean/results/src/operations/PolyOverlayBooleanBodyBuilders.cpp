@@ -117,7 +117,7 @@ HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) 
   };
   HRESULT code =
       forEachTriangle([&](const auto& sides, const auto& corners) { finder.Measure(sides, corners); });
-  if (FAILED(code) || !finder.HasCandidates()) return code;
+  if (FAILED(code) || !finder.EndMeasuring()) return code;
   code = forEachTriangle([&](const auto& sides, const auto& corners) { finder.Collect(sides, corners); });
   _films = finder.GetFilms();
   return code;

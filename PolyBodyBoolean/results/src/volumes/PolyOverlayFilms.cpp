@@ -32,7 +32,7 @@ bool FilmFinder::IsCandidate(int number) const {
   return number > OuterVolume && region.isEnclosed && 2 * std::abs(region.volume) < _thickness * region.area;
 }
 
-bool FilmFinder::HasCandidates() {
+bool FilmFinder::EndMeasuring() {
   for (int number = 0; number < std::ssize(_regions); ++number) {
     const int least = _united.Find(number);
     if (least == number) continue;
