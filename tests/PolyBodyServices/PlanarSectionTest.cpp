@@ -112,7 +112,7 @@ TEST(PlanarSection, AreasAddUpToTheVolume) {
                           : test::RandomHull(random, 30);
     const auto body = test::MakeBody(soup);
     const QORMathVector normal =
-        QORMathVector(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1).Normalized();
+        QORMathVector{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1}.Normalized();
     std::vector<double> heights;
     for (const QORMathPoint& point : soup.points) heights.push_back(point.ToVector() * normal);
     std::sort(heights.begin(), heights.end());

@@ -35,8 +35,8 @@ bool IsOccupied(const QORBIHTree& tree, const QORMathPoint& point) {
 TEST(IntervalHierarchy, OccupiesWhatIsNearAndLittleElse) {
   test::Random random(1);
   const auto vector = [&](double size) {
-    return QORMathVector(test::Uniform(random, -size, size), test::Uniform(random, -size, size),
-                         test::Uniform(random, -size, size));
+    return QORMathVector{test::Uniform(random, -size, size), test::Uniform(random, -size, size),
+                         test::Uniform(random, -size, size)};
   };
   for (int i = 0; i < test::Cases(40); ++i) {
     const bool isComplete = i % 2;

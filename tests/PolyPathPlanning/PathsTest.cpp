@@ -277,8 +277,8 @@ TEST(Filters, KeepTheAnchorNearItsLine) {
   for (const QORMathPoint& p : line) pipe.AppendPoint(p);
   QORPolyAssemblyPPFilterBox box(anchor, QORMathBox({0, 0, 0}, {5, 6, 7}));
   for (int i = 0; i < test::Cases(5000); ++i) {
-    const QORMathVector move(test::Uniform(random, -3, 13), test::Uniform(random, -3, 13),
-                             test::Uniform(random, -3, 13));
+    const QORMathVector move{test::Uniform(random, -3, 13), test::Uniform(random, -3, 13),
+                             test::Uniform(random, -3, 13)};
     const QORMathPoint p = anchor + move;
     bool near[4];
     for (int s = 0; s < 4; ++s) {  // each segment is a flat box

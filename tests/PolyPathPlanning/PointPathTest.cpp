@@ -53,8 +53,8 @@ struct Scene {
 TEST(PointPath, KeepsItsDistanceAmongRandomBoxes) {
   test::Random random(1);
   const auto point = [&](double size) {
-    return QORMathPoint(test::Uniform(random, 0, size), test::Uniform(random, 0, size),
-                        test::Uniform(random, 0, size));
+    return QORMathPoint{test::Uniform(random, 0, size), test::Uniform(random, 0, size),
+                        test::Uniform(random, 0, size)};
   };
   int found = 0;
   for (int i = 0; i < test::Cases(30); ++i) {

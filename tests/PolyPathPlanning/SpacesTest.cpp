@@ -272,8 +272,8 @@ TEST(Spaces, PositionsOutliveTheirSpace) {
 TEST(Spaces, PlacementsBecomeConfigurationsAndBack) {
   test::Random random(4);
   const auto vector = [&] {
-    return QORMathVector(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
-                         test::Uniform(random, -1, 1));
+    return QORMathVector{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                         test::Uniform(random, -1, 1)};
   };
   const auto turned = [&] {
     const QORMath3x3Matrix m(test::Uniform(random, -3, 3), vector());

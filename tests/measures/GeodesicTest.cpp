@@ -110,7 +110,7 @@ TEST(Geodesic, IsStraightOnAFlatSheet) {
     Soup sheet = test::Sheet(n, n, n, n, 0, random);
     for (QORMathPoint& point : sheet.points)
       if (std::fmod(point.x, n) != 0 && std::fmod(point.y, n) != 0 && point.x != cut && point.y != cut)
-        point += QORMathVector(test::Uniform(random, -.2, .2), test::Uniform(random, -.2, .2), 0);
+        point += QORMathVector{test::Uniform(random, -.2, .2), test::Uniform(random, -.2, .2), 0};
     std::erase_if(sheet.triangles, [&](const auto& triangle) {
       const QORMathPoint middle =
           (sheet.points[triangle[0]] + sheet.points[triangle[1]] + sheet.points[triangle[2]]) * (1. / 3);
@@ -313,7 +313,7 @@ void AddFins(Soup& soup, Random& random) {
     const auto [a, b, c] = soup.triangles[t];
     for (int i = test::UniformInt(random, 1, 2); i > 0; --i) {
       soup.triangles.push_back({a, b, static_cast<int>(soup.points.size())});
-      const QORMathVector aside(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1);
+      const QORMathVector aside{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1};
       soup.points.push_back(soup.points[c] + aside * soup.points[a].DistanceTo(soup.points[b]));
     }
   }

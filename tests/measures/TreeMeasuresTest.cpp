@@ -201,7 +201,7 @@ TEST(TreeMeasures, EqualAllPairsInLargerBodies) {
     };
     const Placed a = place(), b = place();
     const QORMathVector direction =
-        QORMathVector(test::Uniform(random, -2, 2), test::Uniform(random, -2, 2), 1).Normalized();
+        QORMathVector{test::Uniform(random, -2, 2), test::Uniform(random, -2, 2), 1}.Normalized();
 
     double least = HUGE_VAL, largest = 0, way = HUGE_VAL, square;
     for (const QORMathPoint& p : a.world.points)
@@ -321,8 +321,8 @@ TEST(TreeMeasures, EqualAllPairsOfBars) {
       QORMathPoint point(4 * k, 0, 0);
       for (int n = test::UniformInt(random, 2, 100); n > 0; --n) {
         lines[k].push_back(point);
-        point += QORMathVector(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
-                               test::Uniform(random, -1, 1));
+        point += QORMathVector{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                               test::Uniform(random, -1, 1)};
       }
     }
     double least = HUGE_VAL, largest = 0;

@@ -120,8 +120,8 @@ TEST(ExactBoolean, TetrahedraOnAGrid) {
     ASSERT_NEAR(test::Volume(both) + test::Volume(any), total, 1e-11) << i;
     ASSERT_NEAR(test::Volume(less), test::Volume(own[0]) - test::Volume(both), 1e-11) << i;
     for (int k = 0; k < 5; ++k) {
-      const QORMathPoint p(test::Uniform(random, 0, 3), test::Uniform(random, 0, 3),
-                           test::Uniform(random, 0, 3));
+      const QORMathPoint p{test::Uniform(random, 0, 3), test::Uniform(random, 0, 3),
+                           test::Uniform(random, 0, 3)};
       const bool inA = test::WindingNumber(a[0], p) > 0.5, inB = test::WindingNumber(a[1], p) > 0.5;
       ASSERT_NEAR(test::WindingNumber(any, p), inA || inB, 1e-6) << i;
       ASSERT_NEAR(test::WindingNumber(less, p), inA && !inB, 1e-6) << i;
@@ -159,8 +159,8 @@ TEST(ExactBoolean, FlatFacesInOnePlane) {
       const Soup result = Combine(operation, operands[0], operands[1]);
       ASSERT_TRUE(test::IsClosed(result)) << i;
       for (int k = 0; k < 10; ++k) {
-        QORMathPoint p(test::Uniform(random, -2, 6), test::Uniform(random, -2, 6),
-                       test::Uniform(random, 0, 2));
+        QORMathPoint p{test::Uniform(random, -2, 6), test::Uniform(random, -2, 6),
+                       test::Uniform(random, 0, 2)};
         p.z += i % 5 ? 0 : p.x + 2 * p.y;
         const bool inA = test::WindingNumber(operands[0], p) > 0.5,
                    inB = test::WindingNumber(operands[1], p) > 0.5;
@@ -219,8 +219,8 @@ TEST(ExactBoolean, ChainOfCopiesTurnedALittle) {
 TEST(ExactBoolean, ChainsWithTheSameTools) {
   test::Random random(9);
   const auto near = [&] {
-    return QORMathPoint(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
-                        test::Uniform(random, -1, 1));
+    return QORMathPoint{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                        test::Uniform(random, -1, 1)};
   };
   for (int chain = 0; chain < test::Cases(10); ++chain) {
     const QORMathTransformation tilt = test::RandomMotion(random);
@@ -318,13 +318,13 @@ TEST(ExactBoolean, SwappedRotatedScaledAndExchangedAxes) {
 TEST(ExactBoolean, DirtyMeshes) {
   test::Random random(5);
   for (int i = 0; i < test::Cases(20); ++i) {
-    const QORMathVector far(test::Uniform(random, -1e6, 1e6), test::Uniform(random, -1e6, 1e6), 1e5);
+    const QORMathVector far{test::Uniform(random, -1e6, 1e6), test::Uniform(random, -1e6, 1e6), 1e5};
     Soup operands[2];
     for (Soup& soup : operands) {
       std::vector<Soup> parts;
       for (int part = 0; part < 5; ++part) {
         parts.push_back(test::RandomPolyhedron(random, 5));
-        const QORMathVector shift(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 0);
+        const QORMathVector shift{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 0};
         for (QORMathPoint& p : parts.back().points) p = p + far + shift;
         if (part % 2) parts.push_back(parts.back());
       }
@@ -335,8 +335,8 @@ TEST(ExactBoolean, DirtyMeshes) {
       ASSERT_TRUE(test::IsClosed(result)) << i;
       for (int k = 0; k < 20; ++k) {
         const QORMathPoint p = QORMathPoint() + far +
-                               QORMathVector(test::Uniform(random, -2, 2), test::Uniform(random, -2, 2),
-                                             test::Uniform(random, -1, 1));
+                               QORMathVector{test::Uniform(random, -2, 2), test::Uniform(random, -2, 2),
+                                             test::Uniform(random, -1, 1)};
         const bool inA = test::WindingNumber(operands[0], p) > 0.5,
                    inB = test::WindingNumber(operands[1], p) > 0.5;
         ASSERT_NEAR(test::WindingNumber(result, p), IsInside(operation, inA, inB), 1e-5) << i;
@@ -371,8 +371,8 @@ TEST(ExactBoolean, SliversAndSpecks) {
 TEST(ExactBoolean, FacesThroughEdges) {
   test::Random random(10);
   const auto anywhere = [&] {
-    return QORMathPoint(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
-                        test::Uniform(random, -1, 1));
+    return QORMathPoint{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                        test::Uniform(random, -1, 1)};
   };
   for (int i = 0; i < test::Cases(2000); ++i) {
     const Soup box = test::Moved(test::Box({-0.5, -0.6, -0.4}, {0.5, 0.4, 0.7}), test::RandomMotion(random));
@@ -445,7 +445,7 @@ TEST(ExactBoolean, IsTheSameOnAnyNumberOfThreads) {
     for (std::vector<Soup>& soups : parts) {
       soups.push_back(test::RandomPolyhedron(random, 30));
       for (int box = 0; box < 200; ++box) {
-        const QORMathPoint low(test::Uniform(random, -9, 9), test::Uniform(random, -9, 9), box % 3);
+        const QORMathPoint low{test::Uniform(random, -9, 9), test::Uniform(random, -9, 9), 1.0 * (box % 3)};
         soups.push_back(test::Box(low, low + QORMathVector(1, 1, 1)));
       }
     }

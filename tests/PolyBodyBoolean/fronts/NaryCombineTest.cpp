@@ -129,9 +129,9 @@ TEST_P(NaryCombine, SolidsLeaveNoLooseTriangles) {
         high[axis] = UniformInt(random, low[axis] + 1, 4);
       }
       Soup box = Box(QORMathPoint(low[0], low[1], low[2]), QORMathPoint(high[0], high[1], high[2]));
-      const QORMathVector shift(Uniform(random, -0.3, 0.3) * Tolerance,
+      const QORMathVector shift{Uniform(random, -0.3, 0.3) * Tolerance,
                                 Uniform(random, -0.3, 0.3) * Tolerance,
-                                Uniform(random, -0.3, 0.3) * Tolerance);
+                                Uniform(random, -0.3, 0.3) * Tolerance};
       for (QORMathPoint& p : box.points) p = p + shift;
       boxes.push_back(MakeBox(box));
       for (int x = low[0]; x < high[0]; ++x)

@@ -368,7 +368,7 @@ TEST_P(Healing, ACrackBelowTheResolutionCostsNothing) {
   options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
   options.SetFillTheHoles(true);
   for (int move = 0; move < 40; ++move) {
-    const QORMathVector way(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1));
+    const QORMathVector way{Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1)};
     const Soup torn = CubeWithTornCorner(way.Normalized() * 3e-4, {1, 0, 1});
     EXPECT_NEAR(Volume(SoupOf(Heal(*MakeBody(torn), options))), 1, 1e-3);
   }
@@ -575,7 +575,7 @@ TEST_P(Healing, CracksCloseWithinTheToleranceOnly) {
         patches[isBeyond[0] + 2 * isBeyond[1] + 4 * isBeyond[2]].triangles.push_back(solid.triangles[t]);
       }
       for (Soup& patch : patches) {
-        const QORMathVector way(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1));
+        const QORMathVector way{Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1)};
         for (QORMathPoint& point : patch.points) point = point + way.Normalized() * (width / 2);
         patch = Welded(patch);
       }

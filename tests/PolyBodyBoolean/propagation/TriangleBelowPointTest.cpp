@@ -54,8 +54,8 @@ TEST(TriangleTowardPoint, TellsOnWhichSideAWayLeavesATipABarOrATriangle) {
         const int nbCorners = element->GetDimension() + 1;
         for (int i = 0; i < nbCorners; ++i)
           start += (GetVertexPosition(element, i) - QORMathPoint()) / nbCorners;
-        const QORMathVector way(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
-                                test::Uniform(random, -1, 1));
+        const QORMathVector way{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                                test::Uniform(random, -1, 1)};
         QORPolyOverlayFace* face = nullptr;
         int triangle = 0, side = 0;
         const HRESULT code = FindTriangleTowardPoint(element, start + way, face, triangle, side);

@@ -60,7 +60,7 @@ TEST(TestSupport, WindingNumberTellsInsideFromOutside) {
   const Soup body =
       Together({Box({-1, -1, -1}, {1, 1, 1}), Reversed(Box({-0.5, -0.5, -0.5}, {0.5, 0.5, 0.5}))});
   for (int i = 0; i < Cases(500); ++i) {
-    const QORMathPoint p(Uniform(random, -2, 2), Uniform(random, -2, 2), Uniform(random, -2, 2));
+    const QORMathPoint p{Uniform(random, -2, 2), Uniform(random, -2, 2), Uniform(random, -2, 2)};
     const double far = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
     EXPECT_NEAR(WindingNumber(body, p), far < 1 && far > 0.5, 1e-9);
   }

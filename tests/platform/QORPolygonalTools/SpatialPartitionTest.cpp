@@ -10,7 +10,7 @@ namespace {
 TEST(SpatialPartition2D, TrianglesListEveryCellThatTheyReach) {
   test::Random random(1);
   const auto point = [&](double low, double high) {
-    return QORMathPoint2D(test::Uniform(random, low, high), test::Uniform(random, low, high));
+    return QORMathPoint2D{test::Uniform(random, low, high), test::Uniform(random, low, high)};
   };
   for (int round = 0; round < test::Cases(5000); ++round) {
     const QORPolySpatialPartition2D partition(QORMathBox2D(point(0, 5), point(0, 5)),

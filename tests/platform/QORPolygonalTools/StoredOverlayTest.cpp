@@ -133,7 +133,7 @@ TEST(StoredOverlay, BundlesBecomePlaneGraphs) {
     for (size_t i = 0; i < output.size(); ++i)
       for (size_t j = 0; j < i; ++j) EXPECT_FALSE(DoMeet(output[i], output[j]));
     for (int sample = 0; sample < 20; ++sample) {
-      const QORMathPoint2D p(test::Uniform(random, -3, 3), test::Uniform(random, -3, 3));
+      const QORMathPoint2D p{test::Uniform(random, -3, 3), test::Uniform(random, -3, 3)};
       EXPECT_EQ(WindingAt(input, p), WindingAt(output, p));
     }
 

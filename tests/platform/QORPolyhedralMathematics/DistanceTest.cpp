@@ -292,7 +292,7 @@ TEST(Distances, NearlyParallelSegmentsLoseNoPrecision) {
   test::Random random(6);
   for (int i = 0, n = test::Cases(100000); i < n; ++i) {
     // Two segments that cross at a height h above each other, at any angle down to none.
-    const Vector u = Vector(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1).Normalized();
+    const Vector u = Vector{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1}.Normalized();
     const Vector across = (u ^ Vector(1, 0, 0)).Normalized(), up = u ^ across;
     const double angle = std::pow(10.0, test::Uniform(random, -18, 0)),
                  h = std::pow(10.0, test::Uniform(random, -6, 1));
@@ -385,7 +385,7 @@ TEST(Distances, AnglesBetweenTheChosenSides) {
   for (int i = 0, n = test::Cases(10000); i < n; ++i) {
     // Two half-lines or half-planes that leave one place at a known angle; directions and normals of any
     // sign.
-    const Vector u = Vector(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1).Normalized();
+    const Vector u = Vector{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1}.Normalized();
     const Vector across = (u ^ Vector(1, 0, 0)).Normalized(), axis = u ^ across;
     const double angle = test::Uniform(random, 0.01, QORPI - 0.01);
     const Vector v = u * std::cos(angle) + across * std::sin(angle);

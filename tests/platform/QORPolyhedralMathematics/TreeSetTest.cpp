@@ -12,8 +12,8 @@ using Tree = zul::SharedPtr<QORBVHTree>;
 
 QORMathTransformation RandomPosition(test::Random& random) {
   const auto vector = [&] {
-    return QORMathVector(test::Uniform(random, -50, 50), test::Uniform(random, -50, 50),
-                         test::Uniform(random, -50, 50));
+    return QORMathVector{test::Uniform(random, -50, 50), test::Uniform(random, -50, 50),
+                         test::Uniform(random, -50, 50)};
   };
   return QORMathTransformation(vector()) *
          QORMathTransformation(test::Uniform(random, -3, 3), QORMathLine({}, vector()));

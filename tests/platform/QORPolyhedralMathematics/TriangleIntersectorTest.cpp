@@ -28,7 +28,7 @@ void MakePair(test::Random& random, QORMathPoint a[3], QORMathPoint b[3]) {
 
   if (test::UniformInt(random, 0, 2) == 0) {
     const double scale = std::ldexp(test::Uniform(random, 0.5, 1.0), test::UniformInt(random, -30, 30));
-    const QORMathVector move(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 0.1);
+    const QORMathVector move{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 0.1};
     for (int k = 0; k < 3; ++k) a[k] = (a[k] + move) * scale, b[k] = (b[k] + move) * scale;
     if (test::UniformInt(random, 0, 1) == 0) b[0] = (a[0] + a[1]) * 0.5;
     if (test::UniformInt(random, 0, 1) == 0) b[1] = a[0] * 0.25 + a[1] * 0.25 + a[2] * 0.5;
@@ -167,8 +167,8 @@ TEST(TriangleSegmentIntersector, EqualsRationalClipping) {
 TEST(RayTriangleIntersector, HitsWhatItMeetsAndNeverSlipsBetweenNeighbours) {
   test::Random random(10);
   const auto any = [&] {
-    return QORMathPoint(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
-                        test::Uniform(random, -1, 1));
+    return QORMathPoint{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                        test::Uniform(random, -1, 1)};
   };
   QORPolyRayTriangleIntersector ray;
   int hits = 0;

@@ -95,8 +95,8 @@ std::vector<int> TryAllHits(const test::Soup& soup, const QORMathPoint& p, const
 TEST(TreeQueries, OverlapsDistancesAndRaysEqualBruteForce) {
   test::Random random(1);
   const auto any = [&] {
-    return QORMathVector(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
-                         test::Uniform(random, -1, 1));
+    return QORMathVector{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                         test::Uniform(random, -1, 1)};
   };
   for (int round = 0; round < test::Cases(40) && !HasFailure(); ++round) {
     SCOPED_TRACE(round);
