@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
 #include <span>
 #include <utility>
 #include <vector>
@@ -35,10 +37,10 @@ HRESULT FindExactContacts(QORPolyBodyOverlay& overlay,
 /// other within the overlaying tolerance, and for folds.
 HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, int mode,
                                                QORProgressCallback* progress, QORPolyOverlayDebug* debug);
-/// Searches these triangles against all.
+/// Searches these triangles against all. Fails, and adds nothing, when there are more new contacts than told.
 HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay,
                                 const PolyOverlay::KeySet<PolyOverlay::Triangle>& triangles,
-                                QORProgressCallback* progress);
+                                QORProgressCallback* progress, std::size_t mostContacts = SIZE_MAX);
 
 /// Returns E_ABORT if the callback, which may be null, refuses; otherwise the code. After a failure it is not
 /// asked.

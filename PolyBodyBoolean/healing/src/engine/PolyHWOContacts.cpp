@@ -148,7 +148,7 @@ HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, int 
 }
 
 HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
-                                QORProgressCallback* progress) {
+                                QORProgressCallback* progress, std::size_t mostContacts) {
   if (triangles.IsEmpty()) return ReportDone(progress);
   std::vector<Triangle> inPlay;
   for (const Triangle& triangle : triangles)
@@ -169,6 +169,7 @@ HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triang
 
   const QORExpRounding nearest;
   Poly::Overlay::TriangleContactOperator search(overlay);
+  search.MaxNbContacts = mostContacts;
   // A pair of two given triangles is found from the smaller one.
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     return !IsTriangleKept(overlay, b) && (a < b || !triangles.Contains(b));
