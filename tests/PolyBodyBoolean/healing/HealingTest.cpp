@@ -155,6 +155,22 @@ TEST_P(Healing, AResultComesBackAsItWas) {
   }
 }
 
+/// The exact mode may leave a result as it is. That must not hold for the next body.
+TEST_P(Healing, ARunInStepsForgetsTheRunBefore) {
+  Random random(1);
+  const Soup boxes = Together({Box({1, 3, 1}, {2, 5, 3}), Box({0, 1, 1}, {3, 5, 5})});
+  const BodyPtr cubes = MakeSolid(OverlappingCubes());
+  const Options options = Make(Options::ContactExactConformity);
+  for (int pose = 0; pose < 10; ++pose) {
+    const BodyPtr once = Heal(*MakeSolid(Moved(boxes, RandomMotion(random))), options);
+    QORPolyBodyHealingWithOverlay healing(&options);
+    ASSERT_EQ(healing.Run(*once, nullptr, 0), S_OK);
+    ASSERT_EQ(healing.StartRun(*cubes, nullptr, 0), S_OK);
+    ASSERT_EQ(healing.ContinueAndEndRun(0), S_OK);
+    ExpectSolid(healing.GetResult(nullptr), VolumeOfUnion);
+  }
+}
+
 TEST_P(Healing, OverlappingSolidsAreUnitedInAnyPoseAndOrder) {
   Random random(1);
   for (const auto mode :

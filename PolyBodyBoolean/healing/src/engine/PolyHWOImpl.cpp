@@ -91,6 +91,7 @@ void Impl::Clear() {
   _mustStayClosed = false;
   _isSound = false;
   _isCutInVain = false;
+  _soundSurface = SoundSurface::IsCut;
   _volumeMap.RemoveAll();
   _result.reset();
   _state = State::Empty;
@@ -121,8 +122,8 @@ zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const
 
 HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
   const auto runStages = [&](SoundSurface soundSurface) {
-    _soundSurface = soundSurface;
     const HRESULT code = StartRun(operands);
+    _soundSurface = soundSurface;
     return FAILED(code) ? code : ContinueAndEndRun(0);
   };
   const auto attempt = [&] {
