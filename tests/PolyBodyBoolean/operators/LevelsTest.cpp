@@ -308,11 +308,20 @@ TEST(TolerantPasses, ABodyWithAFinelyRoundedCornerLeavesNothingInItsNearCopy) {
     const Soup plate = makePlate(side, radius);
     expectNothing(plate, Nudged(plate, random), "nudged", i);
   }
-  const Soup plate = makePlate(0.58 * Tolerance, 25 * Tolerance);
-  for (const int height : {1, 2}) {
+  struct Shift {
+    double side, radius;
+    QORMathVector by;
+  };
+  int i = 0;
+  // By the last two, most corners come nearest to the copies of their neighbours.
+  for (const Shift& shift : {Shift{0.58, 25, {0.2, 0.2, 0.1}},
+                             {0.58, 25, {0.2, 0.2, 0.2}},
+                             {0.98, 11.3, {0.37, -0.5, -0.27}},
+                             {0.99, 8.8, {0.1, -0.6, -0.3}}}) {
+    const Soup plate = makePlate(shift.side * Tolerance, shift.radius * Tolerance);
     Soup copy = plate;
-    for (QORMathPoint& p : copy.points) p = p + QORMathVector(2, 2, height) * 0.1 * Tolerance;
-    expectNothing(plate, copy, "shifted", height);
+    for (QORMathPoint& p : copy.points) p = p + shift.by * Tolerance;
+    expectNothing(plate, copy, "shifted", i++);
   }
 }
 
