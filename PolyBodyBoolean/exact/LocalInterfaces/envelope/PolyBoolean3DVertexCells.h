@@ -26,15 +26,18 @@ class VertexCells {
   };
   Cells GetCells(const QORMathBox& box) const;
 
-  /// Returns the vertex in the cells for which `isSame(vertex)` is true. Without one, enters the vertex that
-  /// `add()` returns. Meanwhile nobody else can enter the same point. Vertices count from 1.
-  template <class IsSame, class Add>
-  int FindOrAdd(const Cells& cells, const IsSame& isSame, const Add& add) {
+  /// Returns the vertex in the cells for which `isKnown(vertex)` or `isSame(vertex)` is true. The first is
+  /// asked about all of them before the second, which may cost much more. Without such a vertex, enters the
+  /// one that `add()` returns. Meanwhile nobody else can enter the same point. Vertices count from 1.
+  template <class IsKnown, class IsSame, class Add>
+  int FindOrAdd(const Cells& cells, const IsKnown& isKnown, const IsSame& isSame, const Add& add) {
     // Everybody locks the stripes in this order, so nobody waits for ever.
     std::array<std::unique_lock<std::mutex>, Cells::Most> locks;
     for (int i = 0; i < cells.count; ++i)
       if (i == 0 || &StripeOf(cells.hashes[i]) != &StripeOf(cells.hashes[i - 1]))
         locks[i] = std::unique_lock(StripeOf(cells.hashes[i]).mutex);
+    for (int i = 0; i < cells.count; ++i)
+      if (const int vertex = StripeOf(cells.hashes[i]).Find(cells.hashes[i], isKnown)) return vertex;
     for (int i = 0; i < cells.count; ++i)
       if (const int vertex = StripeOf(cells.hashes[i]).Find(cells.hashes[i], isSame)) return vertex;
     const int vertex = add();

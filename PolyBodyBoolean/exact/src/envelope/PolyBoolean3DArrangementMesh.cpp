@@ -5,6 +5,7 @@
 #include <climits>
 #include <cmath>
 #include <new>
+#include <optional>
 
 #include "PolyBoolean3DArrangementNeighbourhood.h"
 #include "PolyExactPredicates.h"
@@ -78,10 +79,13 @@ int ArrangementMesh::AddVertex(const VertexKey& key, const QORMathBox& box) {
     };
     cells = _cells.GetCells(QORMathBox(neighbourOf(-DBL_MAX), neighbourOf(DBL_MAX)));
   }
+  const auto isKnown = [&](int vertex) { return _keys[vertex - _nbBaseVertices - 1] == key; };
+  // Where walls lie a rounding error apart, a cell has many vertices: the point keeps its coordinates.
+  std::optional<VertexPoint> point;
   const auto isSame = [&](int vertex) {
     // A point in which many elements meet may have several keys.
-    const VertexKey& other = _keys[vertex - _nbBaseVertices - 1];
-    if (other != key && Exact::Compare(VertexPoint(_base, other), VertexPoint(_base, key)) != 0) return false;
+    if (!point) point.emplace(_base, key);
+    if (Exact::Compare(VertexPoint(_base, _keys[vertex - _nbBaseVertices - 1]), *point) != 0) return false;
     VertexKey& smallest = _smallestKeys[vertex - _nbBaseVertices - 1];
     smallest = std::min(smallest, key);
     return true;
@@ -95,7 +99,7 @@ int ArrangementMesh::AddVertex(const VertexKey& key, const QORMathBox& box) {
     _smallestKeys[number] = key;
     return vertex;
   };
-  return _cells.FindOrAdd(cells, isSame, add);
+  return _cells.FindOrAdd(cells, isKnown, isSame, add);
 }
 
 void ArrangementMesh::ReplaceTriangle(int triangle, std::span<const std::array<int, 3>> pieces) {
