@@ -91,8 +91,8 @@ HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) 
   const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
   if (!options.DoTolerant() || GetOperandDimension(0) != Volume) return S_OK;
 
-  // Walls that are thicker have to stay, and films are hardly ever as thick.
-  constexpr double MostOfTolerance = 0.35;
+  // Films are hardly ever thicker. What two thin walls have in common often is, and has to stay.
+  constexpr double MostOfTolerance = 0.25;
   FilmFinder finder(MostOfTolerance * options.GetOverlayingTolerance());
   const auto forEachTriangle = [&](auto take) {
     for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
