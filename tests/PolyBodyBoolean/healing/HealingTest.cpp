@@ -155,6 +155,18 @@ TEST_P(Healing, AResultComesBackAsItWas) {
   }
 }
 
+/// Rounded exact points may make a result cross itself so that the exact cut fails.
+TEST_P(Healing, AnExactResultIsNeverRefused) {
+  Random random(1);
+  const Soup boxes = Together({Box({0, 0, 0}, {2, 2, 2}), Box({1, 1, 0}, {3, 3, 2})});
+  const Options options = Make(Options::ContactExactConformity);
+  for (int pose = 0; pose < 60; ++pose) {
+    const BodyPtr once = Heal(*MakeSolid(Moved(boxes, RandomMotion(random))), options);
+    ASSERT_TRUE(once);
+    EXPECT_NEAR(Volume(SoupOf(Heal(*once, options))), 14, 1e-9);
+  }
+}
+
 /// The exact mode may leave a result as it is. That must not hold for the next body.
 TEST_P(Healing, ARunInStepsForgetsTheRunBefore) {
   Random random(1);

@@ -113,7 +113,6 @@ class Impl {
   bool _closesCracks = false;      ///< this attempt closes cracks between borders in place of bridging gaps
   bool _mustStayClosed = false;    ///< the surface was closed before the tolerant passes
   bool _isSound = false;           ///< the surface is closed, and only rounding makes it cross itself
-  bool _isCutInVain = false;       ///< such a surface crosses itself again after the exact cut
   SoundSurface _soundSurface = SoundSurface::IsCut;
   QORMapOfIntToInt
       _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one

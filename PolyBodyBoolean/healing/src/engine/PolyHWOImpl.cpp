@@ -90,7 +90,6 @@ void Impl::Clear() {
   _fillsVolumesLate = false;
   _mustStayClosed = false;
   _isSound = false;
-  _isCutInVain = false;
   _soundSurface = SoundSurface::IsCut;
   _volumeMap.RemoveAll();
   _result.reset();
@@ -128,7 +127,7 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
   };
   const auto attempt = [&] {
     const HRESULT code = runStages(SoundSurface::IsCutUnlessInVain);
-    return code == E_FAIL && _isCutInVain ? runStages(SoundSurface::Stays) : code;
+    return code == E_FAIL && _isSound ? runStages(SoundSurface::Stays) : code;
   };
   const double tolerance = _options->GetOverlayingTolerance();
   const auto attemptInMode = [&](Options::ContactMode mode, double within) {

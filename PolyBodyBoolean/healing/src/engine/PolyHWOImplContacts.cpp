@@ -234,8 +234,8 @@ HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
   }
   if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0)
     code = QORPolyOverlayExactConformity(*_overlay, _debug).Run();
-  _isCutInVain = SUCCEEDED(code) && cut && HasConformityIssue(*_overlay, cut->changedTriangles);
-  if (_isCutInVain) return E_FAIL;
+  const bool isInVain = SUCCEEDED(code) && cut && HasConformityIssue(*_overlay, cut->changedTriangles);
+  if (isInVain) return E_FAIL;
   return ReportDone(progress, FAILED(code) ? code : AddNonManifoldElements(*_overlay));
 }
 
