@@ -308,5 +308,19 @@ TEST(LostParts, ASmallBodyLosesNothingInSilence) {
   }
 }
 
+/// Where the copies lie a little farther apart than the tolerance, the passes fold slivers of their surfaces.
+/// No lid may span the ring from there.
+TEST(LostParts, ARingAndItsRoundedCopyGetNoLids) {
+  constexpr double Step = 1e-3;
+  const auto round = [](double value) { return Step * std::round(value / Step); };
+  for (const auto& [sides, tolerance] : {std::pair(3, 0.2 * Step), {6, 0.2 * Step}, {8, 0.4 * Step}}) {
+    const Soup ring = Torus({0, 0, 0}, 2, 0.7, sides, 3);
+    Soup copy = ring;
+    for (QORMathPoint& point : copy.points) point = {round(point.x), round(point.y), round(point.z)};
+    const Options options = MakeOptions(Options::ContactIterativeConvergence, tolerance);
+    EXPECT_NEAR(Volume(Heal(Together({ring, copy}), options, S_OK)), Volume(ring), 0.05) << sides;
+  }
+}
+
 }  // namespace
 }  // namespace test

@@ -37,4 +37,8 @@ HRESULT FilterCyclesByBorderRatio(const QORPolyBodyOverlay& overlay,
 /// Returns true if just one triangle in play has both tips, and writes it.
 bool GetUniqueTriangle(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b, Triangle& triangle);
 
+/// Returns true for a sliver that stands for sheets which cancel each other. The tolerance has folded a
+/// closed surface there, so its sides are no border of a hole.
+bool IsFoldedSliver(const QORPolyBodyOverlay& overlay, const Triangle& triangle);
+
 }  // namespace PolyOverlay

@@ -6,6 +6,7 @@
 #include "PolyHWOEngineOptions.h"
 #include "PolyOverlayBorders.h"
 #include "PolyOverlayCleanUps.h"
+#include "PolyOverlayHoleCycles.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayTriangleQueries.h"
@@ -75,7 +76,9 @@ bool HasLostVolume(const QORPolyBodyOverlay& overlay) {
       unsigned back = 0, front = 0;
       GetTriangleSideVolumes(face, triangle, back, front);
       const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
-      if (back == front && (!record || record->Patches().begin() == record->Patches().end())) loose += area;
+      if (back == front && (!record || record->Patches().begin() == record->Patches().end()) &&
+          !IsFoldedSliver(overlay, Triangle(face, triangle)))
+        loose += area;
     }
   return loose > overlay.GetOptions().GetOverlayingTolerance() * std::sqrt(all);
 }

@@ -1,5 +1,6 @@
 #include "PolyOverlayHoleCycles.h"
 
+#include <algorithm>
 #include <map>
 
 #include "PolyOverlayBorders.h"
@@ -7,7 +8,10 @@
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayPermanentTriangles.h"
 #include "PolyOverlayTipGraph.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayFillHoleOptions.h"
 
@@ -36,6 +40,11 @@ HRESULT TakeCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHo
   return FAILED(code) ? code : FilterCyclesByBorderRatio(overlay, options, graph, all, cycles);
 }
 
+bool IsSideOfFold(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b) {
+  Triangle triangle;
+  return GetUniqueTriangle(overlay, a, b, triangle) && IsFoldedSliver(overlay, triangle);
+}
+
 /// A bar that the cycle passes gets another triangle, and so changes between open and closed.
 void CloseBars(const HoleCycle& cycle, std::map<std::pair<Tip, Tip>, bool>& open) {
   for (std::size_t i = 0; i < cycle.size(); ++i) {
@@ -53,7 +62,7 @@ HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFi
   std::map<std::pair<Tip, Tip>, bool> open;  // The bars to be closed, and whether each is a border.
   HRESULT code = extraBorders ? AddBars(overlay, graph, *extraBorders, true) : S_OK;
   const auto add = [&](const Tip& a, const Tip& b, bool isSingle) {
-    const bool isBorder = filter ? (*filter)(a, b) : isSingle;
+    const bool isBorder = filter ? (*filter)(a, b) : isSingle && !IsSideOfFold(overlay, a, b);
     open.emplace(std::minmax(GetPermanentRefKey(overlay, a), GetPermanentRefKey(overlay, b)), isBorder);
     return AddBar(overlay, graph, a, b, isBorder);
   };
@@ -120,6 +129,24 @@ bool GetUniqueTriangle(const QORPolyBodyOverlay& overlay, const Tip& a, const Ti
         return S_OK;
       });
   return count == 1;
+}
+
+bool IsFoldedSliver(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
+  constexpr double WidthOfTolerance = 4;
+  Tip corners[3];
+  FiliationList sheets;
+  if (FAILED(GetTrianglePermanentRefKeys(overlay.GetFace(triangle.cellId), triangle.triangle, corners)) ||
+      FAILED(GetTriangleFiliation(overlay, triangle, sheets)))
+    return false;
+  int sum = 0;
+  for (const FiliationEntry& entry : sheets) sum += entry.second;
+  double length = 0;
+  for (int i = 0; i < 3; ++i)
+    length = std::max(length, (GetTipHandlePosition(overlay, corners[(i + 1) % 3]) -
+                               GetTipHandlePosition(overlay, corners[i]))
+                                  .Norm());
+  const double width = WidthOfTolerance * overlay.GetOptions().GetOverlayingTolerance();
+  return sum == 0 && 2 * GetTriangleArea(overlay, triangle) <= width * length;
 }
 
 }  // namespace PolyOverlay
