@@ -13,6 +13,7 @@
 #include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBodySelfClearance.h"
+#include "QORPolyMathGeoDistanceUtil.h"
 #include "Sewing.h"
 
 namespace {
@@ -30,20 +31,52 @@ std::array<Position, 3> GetCorners(const Mesh& mesh, const std::array<int, 3>& t
   return corners;
 }
 
-/// The triangles of the solid that are at the border of a hole of the mesh, but not in the mesh.
-Mesh GetBordersOfLids(const Mesh& solid, const Mesh& mesh) {
+/// The triangles of the solid that are not in the mesh.
+Mesh GetNewTriangles(const Mesh& solid, const Mesh& mesh) {
   std::set<std::array<Position, 3>> known;
   for (const auto& triangle : mesh.triangles) known.insert(GetCorners(mesh, triangle));
-  std::set<Position> atHoles;
-  for (const auto& [start, end] : GetFreeSides(mesh))
-    for (const Position& corner : GetCorners(mesh, {start, end, end})) atHoles.insert(corner);
-  Mesh lids{solid.points, solid.triangles};
-  std::erase_if(lids.triangles, [&](const auto& triangle) {
-    const auto corners = GetCorners(solid, triangle);
-    return known.contains(corners) ||
-           std::ranges::none_of(corners, [&](const Position& corner) { return atHoles.contains(corner); });
-  });
-  return lids;
+  Mesh result{solid.points, solid.triangles};
+  std::erase_if(result.triangles,
+                [&](const auto& triangle) { return known.contains(GetCorners(solid, triangle)); });
+  return result;
+}
+
+/// The area of the triangles that lie within the distance of a larger one that faces the other way.
+double GetAreaOfFilms(const Mesh& mesh, double distance) {
+  if (mesh.triangles.empty()) return 0;
+  const auto body = QORPolyBody::New();
+  body->MakeFace(ToPolyMesh(mesh).get());
+  QORPolyBodySelfClearance check(*body);
+  check.ComputeCurvesAndTriangles();
+  unsigned char findings = 0;
+  Check(check.Check(distance, findings), "the check of the lids");
+  if (!check.GetTriangles()) return 0;
+
+  const Mesh pairs = GetMesh(*check.GetTriangles());
+  const auto getPoints = [&](std::size_t triangle) {
+    const auto& [a, b, c] = pairs.triangles[triangle];
+    return std::array{pairs.points[a], pairs.points[b], pairs.points[c]};
+  };
+  const auto getNormal = [](const std::array<QORMathPoint, 3>& points) {
+    return (points[1] - points[0]) ^ (points[2] - points[0]);
+  };
+  std::set<std::array<Position, 3>> counted;
+  double area = 0;
+  for (std::size_t i = 0; i + 1 < pairs.triangles.size(); i += 2) {
+    const bool isSecondSmaller = getNormal(getPoints(i + 1)).Norm() < getNormal(getPoints(i)).Norm();
+    const std::size_t smaller = i + isSecondSmaller, larger = i + !isSecondSmaller;
+    const auto points = getPoints(smaller), others = getPoints(larger);
+    const QORMathVector normal = getNormal(points), other = getNormal(others);
+    // Surfaces that meet in a sharp edge are close to each other there, but not parallel.
+    constexpr double Parallel = 1 - 1e-5;
+    if (normal * other > -Parallel * normal.Norm() * other.Norm()) continue;
+    const QORMathPoint middle = points[0] + ((points[1] - points[0]) + (points[2] - points[0])) / 3;
+    if (QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(middle, {others[0], others[1], others[2]}) <=
+            distance * distance &&
+        counted.insert(GetCorners(pairs, pairs.triangles[smaller])).second)
+      area += normal.Norm() / 2;
+  }
+  return area;
 }
 
 }  // namespace
@@ -64,7 +97,9 @@ bool HasSameVolume(const Mesh& solid, const Mesh& other, double tolerance) {
 }
 
 bool MayHaveFilms(const Mesh& solid, const Mesh& mesh, double distance) {
-  return !IsClosed(mesh) && MeetsItself(GetBordersOfLids(solid, mesh), distance);
+  constexpr double LeastShare = 1e-4;  // of the area
+  return !IsClosed(mesh) &&
+         GetAreaOfFilms(GetNewTriangles(solid, mesh), distance) > LeastShare * GetArea(solid);
 }
 
 void CheckGaps(const Mesh& mesh, double tolerance, const Mesh& solid,
