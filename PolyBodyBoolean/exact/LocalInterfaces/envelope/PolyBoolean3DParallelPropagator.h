@@ -15,6 +15,9 @@ class ParallelPropagator final : public SidePropagator {
 
   /// Waits if somebody else is just cutting the triangle.
   void RequestGroup(int triangle) override;
+  bool IsGroupRequested(int triangle) const override {
+    return _dependencies[triangle].state.load(std::memory_order_relaxed) != GroupDependency::Idle;
+  }
 
  private:
   /// How far a triangle of the base is.

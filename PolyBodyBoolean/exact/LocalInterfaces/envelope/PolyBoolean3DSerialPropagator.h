@@ -13,6 +13,7 @@ class SerialPropagator final : public SidePropagator {
                    MeshArrangement::LazyTriangulator& triangulator);
 
   void RequestGroup(int triangle) override;
+  bool IsGroupRequested(int triangle) const override { return _isDone[triangle]; }
 
  private:
   void RunQueue(Items left) override;

@@ -25,6 +25,8 @@ class SidePropagator {
 
   /// Cuts a triangle of the base if others touch it. Once this returns, its pieces are there.
   virtual void RequestGroup(int triangle) = 0;
+  /// Whether somebody has requested this triangle already.
+  virtual bool IsGroupRequested(int triangle) const = 0;
   /// Spreads the exterior from a side that looks at it to all sides that hang together with this one.
   void PropagateOnBoundary(int triangle, Side side);
 
@@ -54,6 +56,7 @@ class SidePropagator {
 
   void FindShells(ThreadMode mode);
   void PropagateSideAroundEdge(int triangle, int edge, Side side, Items& found);
+  bool IsInPlane(int vertex, int triangle) const;
   int FindNextTriangleAroundEdge(int triangle, int a, int b, Side side) const;
   void PushMeshNeighbour(int triangle, int a, int b, Side side, Items& found);
   void Reach(int triangle, Side side, int edge, Items& found);

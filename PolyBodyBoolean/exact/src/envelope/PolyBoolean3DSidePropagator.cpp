@@ -62,10 +62,21 @@ void SidePropagator::GoOneStep(Items& left) {
 }
 
 void SidePropagator::PropagateSideAroundEdge(int triangle, int edge, Side side, Items& found) {
-  _triangulator.ForEachHolderOfEdge(triangle, edge, [&](int holder) { RequestGroup(holder); });
   const std::array<int, 3> corners = _pieces.GetCorners(triangle);
   const int a = corners[edge], b = corners[(edge + 1) % 3];
+  // Many hidden triangles may lie a rounding error beside the edge. Cutting one costs far more than the proof
+  // that it does not hold the edge.
+  _triangulator.ForEachHolderOfEdge(triangle, edge, [&](int holder) {
+    if (IsGroupRequested(holder) || (IsInPlane(a, holder) && IsInPlane(b, holder))) RequestGroup(holder);
+  });
   PushMeshNeighbour(FindNextTriangleAroundEdge(triangle, a, b, side), a, b, side, found);
+}
+
+/// For a triangle of the base.
+bool SidePropagator::IsInPlane(int vertex, int triangle) const {
+  const Exact::UncachedExplicitPoint p(_mesh.Corner(triangle - 1, 0)), q(_mesh.Corner(triangle - 1, 1)),
+      r(_mesh.Corner(triangle - 1, 2));
+  return Exact::Orient3D(p, q, r, MeshArrangement::VertexPoint(_mesh, _pieces.GetVertexKey(vertex))) == 0;
 }
 
 /// Returns the triangle whose side looks at this one around the edge from a to b, with nothing between them.
