@@ -589,6 +589,24 @@ TEST(TolerantPasses, ACornerOfAThinPlateIsNotLost) {
       }
 }
 
+/// The tool takes in a strip at the edge of a plate that narrows from 2.6 to 0.6 tolerances. Both sides of
+/// the plate can come to the same corners there, but with other diagonals.
+TEST(TolerantPasses, ANarrowingStripOfAThinPlateIsNotLost) {
+  struct Case {
+    double thickness, gap;
+  };
+  for (const auto [thickness, gap] : {Case{0.6, 0.2}, Case{0.8, 0.05}}) {
+    const BodyPtr plate = MakeSolid(Box({0, 0, 0}, {1, 1, thickness * Tolerance})),
+                  tool = MakeSolid(
+                      Prism({{0.2, 1 - 2.6 * Tolerance}, {0.8, 1 - 0.6 * Tolerance}, {0.8, 1.5}, {0.2, 1.5}},
+                            -gap * Tolerance, 0.5));
+    BodyPtr result;
+    ASSERT_EQ(BooleanRun(Road::Operator, *plate, *tool, Tolerant()).GetResult(Intersection, result), S_OK);
+    const double volume = 0.6 * 1.6 * thickness * Tolerance * Tolerance;
+    EXPECT_NEAR(Volume(ToSoup(*result)), volume, 0.1 * volume) << thickness;
+  }
+}
+
 /// The plate and the stud overlap by far more than the tolerance, and the tool brings out nothing of that.
 TEST(TolerantPasses, ABodyThatOverlapsItselfLosesNoLumpInSilence) {
   for (int i = 0; i < Cases(12); ++i) {

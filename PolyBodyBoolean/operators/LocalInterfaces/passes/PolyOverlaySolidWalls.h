@@ -33,9 +33,9 @@ class SolidWalls {
  public:
   explicit SolidWalls(const QORPolyBodyOverlay& overlay);
 
-  /// Looks for places where both sides of a solid have met or changed places, or where a face of the other
-  /// solid has come across a wall, and adds to `lost` the triangles that were there before the passes.
-  /// Returns false if there is none. Left out are
+  /// Looks for places where both sides of a solid have met, but for a film, or changed places, or where a
+  /// face of the other solid has come across a wall, and adds to `lost` the triangles that were there before
+  /// the passes. Returns false if there is none. Left out are
   /// - places less than two tolerances wide,
   /// - walls thinner than half the tolerance, and gaps narrower than the tolerance,
   /// - places that another solid has closed, too, if the wall was thinner than the tolerance,

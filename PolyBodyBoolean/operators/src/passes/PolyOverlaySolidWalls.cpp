@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayFilms.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -224,6 +225,8 @@ struct Places {
 
   void Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle, double leastWidth);
   void AddShared(const Shape& shape, const std::array<bool, 2>& isWayOut, double leastWidth);
+  /// Adds the sides of walls and gaps of which only a film is left.
+  void AddFilms(const QORPolyBodyOverlay& overlay, double tolerance);
 };
 
 void Places::Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle,
@@ -247,6 +250,67 @@ void Places::AddShared(const Shape& shape, const std::array<bool, 2>& isWayOut, 
   shared.push_back({shape.GetMiddle(), isWayOut});
   // A face at a small angle to a wall may have come across it in one corner only.
   for (const Place& corner : shape.GetCorners(leastWidth)) shared.push_back({corner, isWayOut});
+}
+
+/// Calls `take` with each triangle of touched faces that is in play, and with one of each untouched face.
+template <class Take>
+void ForEachInPlay(const QORPolyBodyOverlay& overlay, const Take& take) {
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
+    for (QORPolyOverlayFace* face : operand->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        if (IsTriangleKept(face, triangle)) continue;
+        take(face, triangle);
+        if (face->IsUntouched()) break;
+      }
+}
+
+/// Returns the regions between two sides of the solid where only a film is left: both sides have come to the
+/// same corners, but have other diagonals. The film would go over to what lies around it.
+std::vector<int> FindFilmsOfSolid(const QORPolyBodyOverlay& overlay, int solid, double thickness) {
+  FilmFinder finder(thickness);
+  const auto forEachSide = [&](const auto& take) {
+    ForEachInPlay(overlay, [&](const QORPolyOverlayFace* face, int triangle) {
+      unsigned back = 0, front = 0;
+      GetTriangleSideVolumes(face, triangle, back, front);
+      FilmFinder::Sides sides;
+      sides.back = static_cast<int>(back);
+      sides.front = static_cast<int>(front);
+      sides.isBoundary = GetTriangleFirstWN(face, triangle, solid) != 0;
+      sides.isFar = face->IsUntouched();
+      for (const int operand : {0, 1}) sides.isOf[operand] = GetTriangleFirstWN(face, triangle, operand) != 0;
+      QORMathPoint corners[3];
+      face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+      take(sides, corners);
+    });
+  };
+  forEachSide([&](const auto& sides, const auto& corners) { finder.Measure(sides, corners); });
+  if (!finder.EndMeasuring()) return {};
+  forEachSide([&](const auto& sides, const auto& corners) { finder.Collect(sides, corners); });
+  return finder.GetFilms();
+}
+
+void Places::AddFilms(const QORPolyBodyOverlay& overlay, double tolerance) {
+  const auto& operands = overlay.GetOperands();
+  if (operands.size() != 2) return;
+  std::array<std::vector<int>, 2> films;
+  for (const int solid : {0, 1})
+    if (operands[solid]->dimensions == QORPolyOverlayOperand::Solids)
+      films[solid] = FindFilmsOfSolid(overlay, solid, MostFilmThickness * tolerance);
+  if (films[0].empty() && films[1].empty()) return;
+  ForEachInPlay(overlay, [&](const QORPolyOverlayFace* face, int triangle) {
+    unsigned back = 0, front = 0;
+    GetTriangleSideVolumes(face, triangle, back, front);
+    const auto isFilm = [&](int solid) {
+      return std::ranges::binary_search(films[solid], static_cast<int>(back)) ||
+             std::ranges::binary_search(films[solid], static_cast<int>(front));
+    };
+    const std::array<bool, 2> isClosed = {isFilm(0), isFilm(1)};
+    if (!isClosed[0] && !isClosed[1]) return;
+    const Shape shape(face, triangle);
+    if (!shape.IsWiderThan(LeastWidth * tolerance)) return;
+    for (const int solid : {0, 1})
+      if (isClosed[solid]) closed.push_back({shape.GetMiddle(), solid, isClosed[1 - solid]});
+  });
 }
 
 Places FindPlaces(const QORPolyBodyOverlay& overlay, double leastWidth) {
@@ -428,6 +492,7 @@ SolidWalls::SolidWalls(const QORPolyBodyOverlay& overlay) {
 bool SolidWalls::FindLost(const QORPolyBodyOverlay& overlay, double tolerance, const WallLosses& losses,
                           KeySet<Triangle>& lost) const {
   Places places = FindPlaces(overlay, LeastWidth * tolerance);
+  places.AddFilms(overlay, tolerance);
   if (!losses.common) std::erase_if(places.closed, [](const ClosedPlace& place) { return place.isCommon; });
   if (!losses.swept[0] && !losses.swept[1]) places.shared.clear();
   const double reach = Reach * tolerance;

@@ -9,6 +9,9 @@
 
 namespace PolyOverlay {
 
+/// In tolerances. Films are hardly ever thicker. What two thin walls have in common often is, and has to stay.
+inline constexpr double MostFilmThickness = 0.25;
+
 /// Finds the *films* of an overlay of two operands: regions of space between a face of one and a face of the
 /// other that lie within the tolerance, and should have become one. They are left where the corners of both
 /// faces are the same, but long triangles between them have other diagonals. Regions between which no

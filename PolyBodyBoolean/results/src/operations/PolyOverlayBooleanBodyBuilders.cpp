@@ -91,9 +91,7 @@ HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) 
   const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
   if (!options.DoTolerant() || GetOperandDimension(0) != Volume) return S_OK;
 
-  // Films are hardly ever thicker. What two thin walls have in common often is, and has to stay.
-  constexpr double MostOfTolerance = 0.25;
-  FilmFinder finder(MostOfTolerance * options.GetOverlayingTolerance());
+  FilmFinder finder(MostFilmThickness * options.GetOverlayingTolerance());
   const auto forEachTriangle = [&](auto take) {
     for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
