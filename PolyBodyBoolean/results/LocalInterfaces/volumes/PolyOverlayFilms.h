@@ -9,7 +9,8 @@
 
 namespace PolyOverlay {
 
-/// In tolerances. Films are hardly ever thicker. What two thin walls have in common often is, and has to stay.
+/// In tolerances. Films are hardly ever thicker. What two thin walls have in common often is, and has to
+/// stay.
 inline constexpr double MostFilmThickness = 0.25;
 
 /// Finds the *films* of an overlay of two operands: regions of space between a face of one and a face of the
