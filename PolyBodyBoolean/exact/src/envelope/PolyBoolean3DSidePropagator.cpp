@@ -74,9 +74,21 @@ void SidePropagator::PropagateSideAroundEdge(int triangle, int edge, Side side, 
 
 /// For a triangle of the base.
 bool SidePropagator::IsInPlane(int vertex, int triangle) const {
+  using MeshArrangement::VertexKey;
+  const VertexKey key = _pieces.GetVertexKey(vertex);
+  const auto hasCorners = [&](int i, int j) {
+    const std::array<int, 3>& corners = _mesh.corners[triangle - 1];
+    return std::ranges::count(corners, key.elements[i]) + std::ranges::count(corners, key.elements[j]) == 2;
+  };
+  // Most keys name the triangle or one of its edges.
+  if (key.kind == VertexKey::ThreeTriangles && std::ranges::count(key.elements, triangle - 1) > 0)
+    return true;
+  if (key.kind == VertexKey::EdgeAndTriangle && (key.elements[2] == triangle - 1 || hasCorners(0, 1)))
+    return true;
+  if (key.kind == VertexKey::TwoEdges && (hasCorners(0, 1) || hasCorners(2, 3))) return true;
   const Exact::UncachedExplicitPoint p(_mesh.Corner(triangle - 1, 0)), q(_mesh.Corner(triangle - 1, 1)),
       r(_mesh.Corner(triangle - 1, 2));
-  return Exact::Orient3D(p, q, r, MeshArrangement::VertexPoint(_mesh, _pieces.GetVertexKey(vertex))) == 0;
+  return Exact::Orient3D(p, q, r, MeshArrangement::VertexPoint(_mesh, key)) == 0;
 }
 
 /// Returns the triangle whose side looks at this one around the edge from a to b, with nothing between them.
