@@ -677,6 +677,24 @@ TEST(LatestLevel, DecimationLeavesOnlyTheCorners) {
   }
 }
 
+/// Two discs on each other whose faces are cut differently, in millimetres and about in metres.
+TEST(LatestLevel, DecimationDoesNotDependOnTheUnit) {
+  const auto countTriangles = [](double unit) {
+    const auto disc = [&](int nbCorners, double low, double high) {
+      std::vector<QORMathPoint2D> outline;
+      for (int i = 0; i < nbCorners; ++i) {
+        const double angle = 2 * M_PI * i / nbCorners;
+        outline.emplace_back(unit * 20 * std::cos(angle), unit * 20 * std::sin(angle));
+      }
+      return Prism(outline, unit * low, unit * high);
+    };
+    QORPolyBodyBooleanOptions options = Tolerant();
+    options.SetOverlayingTolerance(unit * 0.01);
+    return Combine(disc(40, 0, 5), Union, disc(31, 5, 9), options).triangles.size();
+  };
+  EXPECT_EQ(countTriangles(1.0 / 1024), countTriangles(1));
+}
+
 /// A bend of 1e-9 is far above the tolerance of the decimation, and far below what a plain quadric can see.
 TEST(LatestLevel, DecimationKeepsTheSlightestBend) {
   for (int i = 0; i < Cases(10); ++i) {

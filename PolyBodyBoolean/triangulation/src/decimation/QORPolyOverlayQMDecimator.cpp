@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayKeyQueries.h"
@@ -21,6 +22,15 @@ using QMDecimator = QORPolyOverlayQMDecimator;
 namespace {
 
 constexpr std::size_t MaxClusterSize = 17;
+
+/// The default is made for millimetres. In a small body that is measured in metres all triangles would be
+/// thinner, so that hardly a vertex could go, after many attempts.
+double GetDefaultResolution(const QORPolyBodyOverlay& overlay) {
+  constexpr double MostOfMeanExtent = 1e-4;
+  const QORTolerance& tolerance = QORGetDefaultTolerance();
+  const double meanExtent = GetBoxScale(overlay) / tolerance.GetRelativeFactor();
+  return std::min(tolerance.GetResolution(), MostOfMeanExtent * meanExtent);
+}
 
 /// Returns true if the triangle over the side from b to c turns by more than 60 degrees, or has no area any
 /// more, when its apex goes from one place to the other.
@@ -204,7 +214,7 @@ QMDecimator::QORPolyOverlayQMDecimator(QORPolyBodyOverlay& overlay, double costT
       _squareCostTolerance(costTolerance * costTolerance),
       _squareLineTolerance(lineTolerance * lineTolerance) {
   const QORTolerance* given = overlay.GetOptions().GetGMTolerance();
-  _resolution = (given ? *given : QORGetDefaultTolerance()).GetResolution();
+  _resolution = given ? given->GetResolution() : GetDefaultResolution(overlay);
 }
 
 HRESULT QMDecimator::Run() {
