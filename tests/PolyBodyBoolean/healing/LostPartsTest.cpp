@@ -322,5 +322,17 @@ TEST(LostParts, ARingAndItsRoundedCopyGetNoLids) {
   }
 }
 
+/// One triangle is missing in the ring. Its lid may not follow the lines where the copies part.
+TEST(LostParts, ARingWithAHoleAndItsRoundedCopyGetNoLidAcross) {
+  constexpr double Step = 1e-3;
+  const auto round = [](double value) { return Step * std::round(value / Step); };
+  const Soup ring = Torus({0, 0, 0}, 2, 0.7, 3, 5);
+  Soup copy = ring, open = ring;
+  for (QORMathPoint& point : copy.points) point = {round(point.x), round(point.y), round(point.z)};
+  open.triangles.erase(open.triangles.begin() + 15);
+  const Options options = MakeOptions(Options::ContactIterativeConvergence, 0.3 * Step);
+  EXPECT_NEAR(Volume(Heal(Together({open, copy}), options, S_FALSE)), Volume(ring), 0.05);
+}
+
 }  // namespace
 }  // namespace test

@@ -32,6 +32,17 @@ HRESULT AddBars(const QORPolyBodyOverlay& overlay, TipGraph& graph, const TipPai
   return S_OK;
 }
 
+double GetBorderShare(const QORPolyBodyOverlay& overlay, const TipGraph& graph, const HoleCycle& cycle) {
+  double length = 0, borderLength = 0;
+  for (std::size_t i = 0; i < cycle.size(); ++i) {
+    const Tip &from = cycle[i], &to = cycle[(i + 1) % cycle.size()];
+    const double step = (GetTipHandlePosition(overlay, to) - GetTipHandlePosition(overlay, from)).Norm();
+    length += step;
+    if (graph.IsBorder(from, to)) borderLength += step;
+  }
+  return length > 0 ? borderLength / length : 0;
+}
+
 HRESULT TakeCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHoleOptions& options,
                    TipGraph& graph, std::vector<HoleCycle>& cycles) {
   std::vector<HoleCycle> all;
@@ -76,7 +87,9 @@ HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFi
   if (SUCCEEDED(code)) code = TakeCycles(overlay, options, graph, cycles);
 
   // That leaves out holes with little free border, and ways between touching holes that two cycles have
-  // taken.
+  // taken. Where near copies of a surface part, bars with three triangles lead around a whole body: a way
+  // along them that has next to no free border is no hole.
+  constexpr double LeastBorderShare = 0.01;
   for (std::size_t nbOpen = open.size() + 1; SUCCEEDED(code) && open.size() < nbOpen;) {
     nbOpen = open.size();
     for (; nbDone < cycles.size(); ++nbDone) CloseBars(cycles[nbDone], open);
@@ -84,7 +97,10 @@ HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFi
     for (const auto& [bar, isBorder] : open)
       if (SUCCEEDED(code)) code = rest.AddBar(bar.first, bar.second, isBorder);
     if (SUCCEEDED(code)) code = rest.AdvancedBarLinker();
-    if (SUCCEEDED(code)) code = rest.GetCycles(cycles);
+    std::vector<HoleCycle> found;
+    if (SUCCEEDED(code)) code = rest.GetCycles(found);
+    for (HoleCycle& cycle : found)
+      if (GetBorderShare(overlay, rest, cycle) >= LeastBorderShare) cycles.push_back(std::move(cycle));
   }
   return code;
 }
@@ -101,17 +117,8 @@ HRESULT FindHoleCyclesFromBars(const QORPolyBodyOverlay& overlay,
 HRESULT FilterCyclesByBorderRatio(const QORPolyBodyOverlay& overlay,
                                   const QORPolyOverlayFillHoleOptions& options, const TipGraph& graph,
                                   std::vector<HoleCycle>& cycles, std::vector<HoleCycle>& kept) {
-  for (HoleCycle& cycle : cycles) {
-    double length = 0, borderLength = 0;
-    for (std::size_t i = 0; i < cycle.size(); ++i) {
-      const Tip &from = cycle[i], &to = cycle[(i + 1) % cycle.size()];
-      const double step = (GetTipHandlePosition(overlay, to) - GetTipHandlePosition(overlay, from)).Norm();
-      length += step;
-      if (graph.IsBorder(from, to)) borderLength += step;
-    }
-    if ((length > 0 ? borderLength / length : 0) > options.GetPurBorderRatio())
-      kept.push_back(std::move(cycle));
-  }
+  for (HoleCycle& cycle : cycles)
+    if (GetBorderShare(overlay, graph, cycle) > options.GetPurBorderRatio()) kept.push_back(std::move(cycle));
   return S_OK;
 }
 
