@@ -9,10 +9,17 @@
 # names. All sources are found by themselves; a folder without sources yet is an interface library.
 set_property(GLOBAL PROPERTY QOR_FOLDERS "")
 
-function(qor_target_name folder result)
+# The name of a folder where a path cannot stand, as in the names of its tests.
+function(qor_flat_name folder result)
   string(REGEX REPLACE "^platform/" "" name ${folder})
   string(REPLACE "/" "_" name ${name})
   set(${result} ${name} PARENT_SCOPE)
+endfunction()
+
+# Targets carry the name of the library, so that they cannot meet those of a project that this one is a part of.
+function(qor_target_name folder result)
+  qor_flat_name(${folder} name)
+  set(${result} qorpoly_${name} PARENT_SCOPE)
 endfunction()
 
 function(qor_public_headers folder result)
@@ -24,6 +31,7 @@ function(qor_public_headers folder result)
 endfunction()
 
 function(qor_folder folder)
+  qor_flat_name(${folder} flat_name)
   qor_target_name(${folder} name)
   set(top ${PROJECT_SOURCE_DIR}/${folder})
   qor_public_headers(${folder} public)
@@ -38,8 +46,8 @@ function(qor_folder folder)
   endforeach()
 
   if(sources)
-    qor_group_sources(${name} ${sources})
-    add_library(${name} STATIC ${${name}_sources})
+    qor_group_sources(${flat_name} ${sources})
+    add_library(${name} STATIC ${${flat_name}_sources})
     if(QOR_GROUP_SOURCES AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
       # The compiler takes every included file for a header, where a class may not use a nameless namespace.
       target_compile_options(${name} PRIVATE -Wno-subobject-linkage)
@@ -60,7 +68,8 @@ function(qor_folder folder)
   target_link_libraries(${name} ${scope} ${depends} Threads::Threads)
 
   set_property(GLOBAL APPEND PROPERTY QOR_FOLDERS ${folder})
-  if(IS_DIRECTORY ${public})
-    install(DIRECTORY ${public}/ DESTINATION include/qorpoly FILES_MATCHING PATTERN "*.h")
+  if(QOR_INSTALL)
+    file(GLOB headers CONFIGURE_DEPENDS ${public}/*.h) # subfolders are folders of the house themselves
+    install(FILES ${headers} DESTINATION include/qorpoly)
   endif()
 endfunction()

@@ -9,11 +9,12 @@ endif()
 
 get_property(folders GLOBAL PROPERTY QOR_FOLDERS)
 foreach(folder ${folders})
-  qor_target_name(${folder} name)
+  qor_flat_name(${folder} name)
+  qor_target_name(${folder} library)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${folder}/*.cpp)
   if(sources)
     add_executable(${name}_tests ${sources})
-    target_link_libraries(${name}_tests PRIVATE ${name} qor_test_support GTest::gtest_main
+    target_link_libraries(${name}_tests PRIVATE ${library} qor_test_support GTest::gtest_main
                           nlohmann_json::nlohmann_json)
     target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests/PolyBodyBoolean/support)
     qor_use_precompiled(${name}_tests qor_test_headers)
