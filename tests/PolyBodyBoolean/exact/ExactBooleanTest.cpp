@@ -249,6 +249,60 @@ TEST(ExactBoolean, ChainsWithTheSameTools) {
   }
 }
 
+/// As a file hands it on that holds floats, or, with `digits`, decimals.
+Soup ThroughFile(Soup soup, int digits) {
+  for (QORMathPoint& p : soup.points)
+    for (int axis = 0; axis < 3; ++axis) {
+      char text[64];
+      if (digits > 0) std::snprintf(text, sizeof text, "%.*g", digits, p[axis]);
+      p[axis] = digits > 0 ? std::atof(text) : static_cast<float>(p[axis]);
+    }
+  return soup;
+}
+
+/// Files fold the needles of a slanted part. Cubes far from it must not cut it along these folds again and
+/// again, wherever the caller has placed it meanwhile.
+TEST(ExactBoolean, ChainsThroughFiles) {
+  const Soup plate = test::Box({0, 0, 0}, {40, 30, 10});
+  Soup boss = test::Prism(test::RegularPolygon(48, 6), 10, 14);
+  for (QORMathPoint& p : boss.points) p = p + QORMathVector(20, 15, 0);
+  const auto turned = [](double angle) {
+    return QORMathTransformation(angle, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+  };
+  for (const int digits : {0, 6, 9})
+    for (const double angle : {0.0, 0.7}) {
+      const QORMathTransformation position = turned(angle);
+      Soup part = ThroughFile(test::Moved(plate, turned(0.7)), digits);
+      for (int step = 0; step <= 8; ++step) {
+        const double x = 1000.0 + 20 * step;
+        const Soup tool = step == 0 ? ThroughFile(test::Moved(boss, turned(0.7)), digits)
+                                    : test::Box({x, 0, 0}, {x + 10, 10, 10});
+        const auto result = QORPolyExactBoolean3D().Run(
+            QORPolyBoolean::eBooleanUnion, *test::MakeMesh(part), angle == 0 ? nullptr : &position,
+            *test::MakeMesh(tool), angle == 0 || step > 0 ? nullptr : &position);
+        ASSERT_TRUE(result);
+        part = ThroughFile(test::Welded(test::ToSoup(*result)), digits);
+      }
+      EXPECT_LT(part.triangles.size(), 500u) << digits << ' ' << angle;
+      EXPECT_NEAR(test::Volume(part), 8000 + test::Volume(plate) + test::Volume(boss), 2)
+          << digits << ' ' << angle;
+    }
+}
+
+/// What a file can tell apart is no fold: solids in one operand that overlap by a little more than their
+/// rounding are cut exactly, as if they were two operands.
+TEST(ExactBoolean, ThinOverlapsWithinAnOperandStayExact) {
+  test::Random random(11);
+  for (int i = 0; i < test::Cases(50); ++i) {
+    const QORMathTransformation motion = test::RandomMotion(random);
+    const Soup a = ThroughFile(test::Moved(test::Box({0, 0, 0}, {40, 30, 10}), motion), 0),
+               b = ThroughFile(test::Moved(test::Box({5, 5, 10 - 1e-4}, {30, 20, 15}), motion), 0);
+    const double common = test::Volume(Combine(QORPolyBoolean::eBooleanIntersection, a, b));
+    const Soup together = Combine(QORPolyBoolean::eBooleanUnion, test::Together({a, b}), {});
+    ASSERT_NEAR(test::Volume(together), test::Volume(a) + test::Volume(b) - common, 1e-10) << i;
+  }
+}
+
 /// Volumes as (holds material, number of shells), faces are shells. A ball in a hole of a block, and a block
 /// cut in two.
 TEST(ExactBoolean, ResultBodies) {

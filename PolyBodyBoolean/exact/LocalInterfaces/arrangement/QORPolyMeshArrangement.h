@@ -54,6 +54,10 @@ class QORPolyMeshArrangement {
     return IsInputPoint(point) ? _triangles.points[point] : _newPositions[NewIndex(point)];
   }
 
+  /// The input elements that meet in a point.
+  Poly::MeshArrangement::VertexKey GetKey(int point) const {
+    return IsInputPoint(point) ? Poly::MeshArrangement::VertexKey::OfInput(point) : _newKeys[NewIndex(point)];
+  }
   std::array<Poly::MeshArrangement::VertexKey, 3> GetCornerKeys(int piece) const {
     const auto [a, b, c] = _pieces[piece].corners;
     return {GetKey(a), GetKey(b), GetKey(c)};
@@ -82,9 +86,6 @@ class QORPolyMeshArrangement {
   void NumberNewPoints(std::vector<Batch>& batches);
 
   std::size_t NewIndex(int point) const { return point - _triangles.points.size(); }
-  Poly::MeshArrangement::VertexKey GetKey(int point) const {
-    return IsInputPoint(point) ? Poly::MeshArrangement::VertexKey::OfInput(point) : _newKeys[NewIndex(point)];
-  }
 
   Poly::MeshArrangement::MeshAccess _triangles;
   Poly::ThreadMode _mode;

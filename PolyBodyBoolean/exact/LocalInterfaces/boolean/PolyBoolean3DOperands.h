@@ -3,6 +3,7 @@
 #include <iosfwd>
 #include <vector>
 
+#include "PolyBoolean3DFileFolds.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyThreadMode.h"
 
@@ -29,6 +30,8 @@ class Operands {
   MeshArrangement::MeshAccess TakeTriangles();
 
   QORIPolyMesh& GetWorkingMesh() const { return _working; }
+  /// Where the caller has placed the operands.
+  const Positions& GetPositions() const { return _positions; }
   /// What a triangle or point that was handed over is in the working mesh; 0 for all others.
   int GetTriangleNumber(std::size_t triangle) const { return At(_triangleNumbers, triangle); }
   int GetVertexNumber(std::size_t point) const { return At(_vertexNumbers, point); }
@@ -43,6 +46,7 @@ class Operands {
   QORIPolyMesh& _working;
   ThreadMode _mode;
   std::ostream* _timing;
+  Positions _positions{};
   MeshArrangement::MeshAccess _triangles;
   std::vector<int> _triangleNumbers, _vertexNumbers;  ///< as far as the working mesh reaches
 };

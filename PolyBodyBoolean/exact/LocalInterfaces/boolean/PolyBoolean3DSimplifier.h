@@ -1,6 +1,7 @@
 #pragma once
 
 #include "PolyBoolean3DBoundary.h"
+#include "PolyBoolean3DFileFolds.h"
 
 namespace Poly::Boolean3D {
 
@@ -12,7 +13,9 @@ namespace Poly::Boolean3D {
 /// pieces, and so on without end: after ten steps there would be more of them than of all others.
 ///
 /// The surface stays closed, and the corners of triangles that nobody cut stay. It moves only where points
-/// were rounded, along the axes in which they were, and by a few units in the last place.
-void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, ThreadMode mode);
+/// were rounded, along the axes in which they were, and by a few units in the last place: of a double, or of
+/// the file that has folded an operand.
+void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, const Positions& positions,
+              ThreadMode mode);
 
 }  // namespace Poly::Boolean3D

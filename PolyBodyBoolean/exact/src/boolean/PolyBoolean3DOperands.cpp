@@ -59,6 +59,7 @@ void Operands::CopyMeshes(const QORIPolyMesh& first, const QORMathTransformation
   ReserveLarge(_triangles.multiplicities, nbTriangles, _mode);
   CopyMesh(first, firstPosition, {1, 0});
   CopyMesh(second, secondPosition, {0, 1});
+  _positions = {firstPosition, secondPosition};
 }
 
 void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position,

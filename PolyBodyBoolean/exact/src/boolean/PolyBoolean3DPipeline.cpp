@@ -120,7 +120,7 @@ void Pipeline::KeepArrangement(zul::SharedPtr<QORPolyBody>* result) {
 void Pipeline::Round(Boundary& boundary, const QORPolyMeshArrangement& arrangement) const {
   const StageTimer timer("Boolean3D::AddVerticesWithCoords", _timing);
   AddVerticesWithCoords(boundary, arrangement, _snap, _mode);
-  Simplify(boundary, arrangement, _mode);
+  Simplify(boundary, arrangement, _operands.GetPositions(), _mode);
 }
 
 }  // namespace Poly::Boolean3D

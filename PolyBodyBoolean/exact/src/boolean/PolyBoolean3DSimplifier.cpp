@@ -7,13 +7,15 @@
 #include <utility>
 
 #include "PolyBoolean3DCornerLists.h"
+#include "PolyBoolean3DFileFolds.h"
 #include "PolyDisjointSets.h"
 #include "PolyIndexLoops.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyMeshArrangement.h"
 
 // Each point has a slack, a few units in the last place of its largest coordinate. It counts only along the
-// axes in which one of the points in question was rounded: where nothing was, all tests here are exact.
+// axes in which one of the points in question was rounded: where nothing was, all tests here are exact. Where
+// a file has folded an operand, the slack is as coarse as that file, and counts along all axes.
 
 namespace Poly::Boolean3D {
 
@@ -430,10 +432,10 @@ std::vector<int> FindNearTriangles(const Boundary& boundary, const QORPolyMeshAr
   return near;
 }
 
-/// Describes the points with these numbers in the boundary.
+/// Describes the points with these numbers in the boundary. `folds`: see `FindFileFolds`.
 std::vector<Point> DescribePoints(const std::vector<int>& numbers, const std::vector<int>& touches,
-                                  const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
-                                  ThreadMode mode) {
+                                  const std::vector<double>& folds, const Boundary& boundary,
+                                  const QORPolyMeshArrangement& arrangement, ThreadMode mode) {
   double largest = 0x1p-1000;
   for (int number : numbers) largest = std::max(largest, Largest(boundary.points[number] - QORMathPoint()));
   const double scale = std::ldexp(1.0, -std::ilogb(largest));
@@ -444,6 +446,11 @@ std::vector<Point> DescribePoints(const std::vector<int>& numbers, const std::ve
     point.position = boundary.points[numbers[i]] * scale;
     point.slack = Largest(point.position - QORMathPoint()) * 0x1p-50;
     point.mayGo = !(touches[numbers[i]] & ByWholeTriangle);
+    if (!folds.empty() && folds[numbers[i]] > 0) {
+      point.slack = std::max(point.slack, folds[numbers[i]] * scale);
+      point.rounded = {1, 1, 1};
+      return;
+    }
     const int origin = boundary.origins[numbers[i]];
     if (arrangement.IsInputPoint(origin)) return;
     const Exact::IntervalCoordinates bounds =
@@ -455,11 +462,13 @@ std::vector<Point> DescribePoints(const std::vector<int>& numbers, const std::ve
 
 }  // namespace
 
-void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, ThreadMode mode) {
+void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, const Positions& positions,
+              ThreadMode mode) {
   std::vector<int> touches(boundary.points.size());
   const std::vector<int> near = FindNearTriangles(boundary, arrangement, mode, touches);
   const std::vector<int> numbers = Select(touches.size(), mode, [&](int i) { return touches[i] != 0; });
-  std::vector<Point> points = DescribePoints(numbers, touches, boundary, arrangement, mode);
+  const std::vector<double> folds = FindFileFolds(boundary, near, arrangement, positions, mode);
+  std::vector<Point> points = DescribePoints(numbers, touches, folds, boundary, arrangement, mode);
 
   std::vector<int> places = std::move(touches);
   ForEachIndex(numbers.size(), mode, [&](int i) { places[numbers[i]] = i; });
