@@ -55,7 +55,7 @@ class Extractor {
   /// Where a patch or a region is asked for its winding pairs.
   struct Place {
     int triangle = 0;
-    double size = 0;  ///< how large the triangle looks to the probe
+    double size = 0;  ///< of the triangle: twice its area
   };
   /// The best place of each patch.
   std::vector<Place> FindPlaces() const;

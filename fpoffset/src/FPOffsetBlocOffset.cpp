@@ -128,7 +128,7 @@ void BlocOffset::RemoveCoveredTriangles() {
   constexpr double Many = 1e7, SmallestCube = 1.0 / 256;  // of the distance
   const CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
   if (estimate.count < Many || estimate.density < Dense) return;
-  _probe = std::make_unique<WindingProbe>(_blocks, GetOutside());
+  _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
   _openSpace = std::make_unique<OpenSpace>(_blocks, GetOutside(), SmallestCube * _options.GetOffsetValue(),
                                            GetThreadMode());
   for (int t = 1; t < std::ssize(_blocks.triangles); ++t)
@@ -155,7 +155,7 @@ void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
     isOpen = FindOpenContacts(contacts);
   } else {
     if (CoveredContacts::GetDensity(contacts) < Dense) return;
-    _probe = std::make_unique<WindingProbe>(_blocks, GetOutside());
+    _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
     isOpen = CoveredContacts(_blocks, *_probe, contacts, GetThreadMode()).Find();
     for (char& flag : isOpen) flag = !flag;
   }

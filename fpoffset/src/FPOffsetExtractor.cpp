@@ -119,7 +119,7 @@ std::vector<Extractor::Place> Extractor::FindPlaces() const {
     WindingProbe::Triangle p;
     ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
     Place& place = places[_patches.PatchOfTriangle(triangle)];
-    if (const double size = std::abs(WindingProbe::GetSeenArea(p)); size > place.size || !place.triangle)
+    if (const double size = ((p[1] - p[0]) ^ (p[2] - p[0])).Norm(); size > place.size || !place.triangle)
       place = {triangle, size};
   }
   return places;

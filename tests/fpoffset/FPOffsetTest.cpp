@@ -213,7 +213,7 @@ TEST(FPOffset, TrianglesOutsideTheOpenSpaceAreCovered) {
   BlocSupplier(operand, MakeOptions(0.45, false), 0, mesh).Run();
   Poly::FPOffsetMergeCoincidentTriangles(mesh, Poly::AllThreads);
   const OpenSpace space(mesh, {}, 0.02, Poly::AllThreads);
-  const WindingProbe probe(mesh, {});
+  const WindingProbe probe(mesh, {}, Poly::AllThreads);
   int nbCovered = 0, nbOpen = 0;
   for (int t = 1; t < std::ssize(mesh.triangles); ++t) {
     if (mesh.triangles[t][0] == 0) continue;

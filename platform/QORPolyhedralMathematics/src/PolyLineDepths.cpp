@@ -1,0 +1,151 @@
+#include "PolyLineDepths.h"
+
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "PolyForEachRange.h"
+#include "QORExpShewchuk.h"
+
+namespace Poly {
+
+namespace {
+
+const std::array<QORMathVector, 3>& GetDirections() {
+  static const std::array<QORMathVector, 3> directions = [] {
+    const QORMathVector first = QORMathVector(0.3517, 0.2171, 0.9106).Normalized(),
+                        second = (first ^ QORMathVector(0.6113, -0.7629, 0.2104)).Normalized();
+    return std::array{first, second, first ^ second};
+  }();
+  return directions;
+}
+
+}  // namespace
+
+LineGrid::Seen LineGrid::See(const QORMathPoint& point, int direction) {
+  const auto& directions = GetDirections();
+  const QORMathVector v = point.ToVector();
+  return {v * directions[(direction + 1) % 3], v * directions[(direction + 2) % 3],
+          v * directions[direction]};
+}
+
+/// Returns on which side of a line a place lies. A place on the line counts as a little up, and less to the
+/// left, for all lines alike. So the answer for the opposite line is always the opposite one.
+bool LineGrid::IsLeft(const Seen& from, const Seen& to, const Seen& place) {
+  const bool isTurned = to[0] != from[0] ? to[0] < from[0] : to[1] < from[1];
+  if (isTurned) return !IsLeft(to, from, place);
+  return QORExpShewchuk::orient2d(from.data(), to.data(), place.data(), place.data()) >= 0;
+}
+
+int LineGrid::View::GetSquare(double value, int axis) const {
+  return static_cast<int>(std::clamp((value - low[axis]) / size, 0.0, nbAlong - 1.0));
+}
+
+/// Calls `visit` with each square that the triangle may touch.
+template <class Visit>
+void LineGrid::View::ForEachSquare(const SeenTriangle& t, const Visit& visit) const {
+  int begin[2], end[2];
+  for (const int axis : {0, 1}) {
+    const auto [least, most] = std::minmax({t[0][axis], t[1][axis], t[2][axis]});
+    begin[axis] = GetSquare(least, axis);
+    end[axis] = GetSquare(most, axis) + 1;
+  }
+  // A square is clear of the triangle when a circle around it lies beyond one of the sides. The circle is
+  // drawn a little too large, so that rounding does not matter.
+  const double radius = 0.75 * size;
+  const auto getSide = [](const Seen& a, const Seen& b, double x, double y) {
+    return (b[0] - a[0]) * (y - a[1]) - (b[1] - a[1]) * (x - a[0]);
+  };
+  const double turn = getSide(t[0], t[1], t[2][0], t[2][1]) < 0 ? -1 : 1;
+  double reaches[3];
+  for (int k = 0; k < 3; ++k)
+    reaches[k] = radius * std::hypot(t[(k + 1) % 3][0] - t[k][0], t[(k + 1) % 3][1] - t[k][1]);
+  for (int y = begin[1]; y < end[1]; ++y)
+    for (int x = begin[0]; x < end[0]; ++x) {
+      const double middleX = low[0] + (x + 0.5) * size, middleY = low[1] + (y + 0.5) * size;
+      bool isClear = false;
+      for (int k = 0; k < 3; ++k)
+        isClear |= turn * getSide(t[k], t[(k + 1) % 3], middleX, middleY) < -reaches[k];
+      if (!isClear) visit(y * nbAlong + x);
+    }
+}
+
+void LineGrid::View::Build(const std::vector<std::array<QORMathPoint, 3>>& all, int direction) {
+  triangles.reserve(all.size());
+  std::array<double, 2> high;
+  low.fill(std::numeric_limits<double>::max());
+  high.fill(-std::numeric_limits<double>::max());
+  double boxes = 0;  // the areas of the triangles' boxes
+  for (const auto& [a, b, c] : all) {
+    const SeenTriangle& seen =
+        triangles.emplace_back(SeenTriangle{See(a, direction), See(b, direction), See(c, direction)});
+    double box = 1;
+    for (const int axis : {0, 1}) {
+      const auto [least, most] = std::minmax({seen[0][axis], seen[1][axis], seen[2][axis]});
+      low[axis] = std::min(low[axis], least);
+      high[axis] = std::max(high[axis], most);
+      box *= most - least;
+    }
+    boxes += box;
+  }
+  // So many squares that each triangle lies in some ten of them: large triangles need few, as a line meets
+  // many of them anyway.
+  constexpr double SquaresOfTriangle = 10, Most = 2048;
+  const double extent = std::max({high[0] - low[0], high[1] - low[1], std::numeric_limits<double>::min()});
+  const double layers = std::max(1.0, boxes / (extent * extent));
+  nbAlong = static_cast<int>(std::clamp(std::sqrt(SquaresOfTriangle * all.size() / layers), 1.0, Most));
+  size = extent / nbAlong;
+
+  first.assign(nbAlong * nbAlong + 1, 0);
+  for (const SeenTriangle& seen : triangles) ForEachSquare(seen, [&](int square) { ++first[square + 1]; });
+  std::partial_sum(first.begin(), first.end(), first.begin());
+  listed.resize(first.back());
+  std::vector<int> next(first.begin(), first.end() - 1);
+  for (int i = 0; i < std::ssize(triangles); ++i)
+    ForEachSquare(triangles[i], [&](int square) { listed[next[square]++] = i; });
+}
+
+void LineGrid::Build(ThreadMode mode) {
+  if (_triangles.empty()) return;
+  double largest = 0;
+  for (const auto& corners : _triangles)
+    for (const QORMathPoint& corner : corners)
+      largest = std::max({largest, std::abs(corner.x), std::abs(corner.y), std::abs(corner.z)});
+  constexpr double Roundings = 4096;  // of places that other computations have found, too
+  _noise = Roundings * std::numeric_limits<double>::epsilon() * largest;
+  ForEachRange(
+      _views.size(), 1,
+      [&](std::size_t i, std::size_t, unsigned) { _views[i].Build(_triangles, static_cast<int>(i)); }, mode);
+  _triangles = {};
+}
+
+void LineGrid::ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, Visitor visit) const {
+  const auto& directions = GetDirections();
+  int direction = 0;
+  for (const int other : {1, 2})
+    if (std::abs(normal * directions[other]) > std::abs(normal * directions[direction])) direction = other;
+  const double up = normal * directions[direction] < 0 ? -1 : 1;
+  const View& view = _views[direction];
+  if (view.triangles.empty()) return;
+  const Seen seen = See(place, direction);
+  const int square = view.GetSquare(seen[1], 1) * view.nbAlong + view.GetSquare(seen[0], 0);
+  for (int i = view.first[square]; i < view.first[square + 1]; ++i) {
+    const int triangle = view.listed[i];
+    const auto& [a, b, c] = view.triangles[triangle];
+    const bool looksToViewer = IsLeft(a, b, seen);
+    if (IsLeft(b, c, seen) != looksToViewer || IsLeft(c, a, seen) != looksToViewer) continue;
+
+    const QORMathVector toB(b[0] - a[0], b[1] - a[1], b[2] - a[2]),
+        toC(c[0] - a[0], c[1] - a[1], c[2] - a[2]), across = toB ^ toC;
+    const auto [lowest, highest] = std::minmax({a[2], b[2], c[2]});
+    double height = lowest, slope = std::numeric_limits<double>::infinity();
+    if (across.z != 0) {
+      const double rise = (across.x * (seen[0] - a[0]) + across.y * (seen[1] - a[1])) / across.z;
+      height = std::clamp(a[2] - rise, lowest, highest);
+      slope = std::hypot(across.x, across.y) / std::abs(across.z);
+    }
+    visit(triangle, up * (height - seen[2]), slope, looksToViewer == (up > 0));
+  }
+}
+
+}  // namespace Poly
