@@ -1,7 +1,6 @@
 #include "QORPolyBodyBooleanImpl.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 
 #include "PolyOverlayCleanUps.h"
@@ -10,7 +9,6 @@
 #include "PolyOverlaySolidWalls.h"
 #include "PolyOverlayStageRuns.h"
 #include "QORGetEnv.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBooleanObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
@@ -42,23 +40,6 @@ MeshPtr JoinFaces(const QORPolyBody& body, const QORMathTransformation* transfor
 
 std::optional<double> GetSag(const QORPolyBody& body) {
   return body.GetAttributes() ? body.GetAttributes()->sag : std::nullopt;
-}
-
-/// Returns true for a body that is all slivers: what is left of two bodies that should have become one.
-bool IsThinnerThan(const QORPolyBody& body, double thickness) {
-  const MeshPtr mesh = JoinFaces(body, nullptr);
-  if (!mesh || mesh->GetNbTriangles() == 0) return false;
-  double volume = 0, area = 0;
-  std::optional<QORMathPoint> origin;
-  for (const int triangle : QORIPolyMeshTriangleIterator(*mesh)) {
-    QORMathPoint a, b, c;
-    mesh->GetTrianglePoints(triangle, a, b, c);
-    if (!origin) origin = a;
-    const QORMathVector normal = (b - a) ^ (c - a);
-    area += normal.Norm() / 2;
-    volume += normal * (a - *origin) / 6;
-  }
-  return 2 * std::fabs(volume) < thickness * area;
 }
 
 /// The result replaces the first mesh, and gets normals.
@@ -270,14 +251,10 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
     _hasLostWall = FindLostWalls({!isSubtraction, {isIntersection || isSubtraction, isIntersection}});
     return !_hasLostWall;
   });
-  const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
   const bool canLeaveSlivers = (RemovesThinTriangles() && !(isSubtraction && _builder->HaveOperandsMet())) ||
                                (isSubtraction && _hasCrushedSolid);
-  if (result && canLeaveSlivers && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
-    result->Release();
-    result = nullptr;
-    return E_FAIL;
-  }
+  if (canLeaveSlivers) boolean.SetLeastThickness(_options.GetOverlayingTolerance());
+  const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
   return result ? S_OK : code;
 }
 

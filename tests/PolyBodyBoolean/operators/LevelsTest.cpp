@@ -10,6 +10,7 @@
 #include "LatticeBoxes.h"
 #include "PolyOverlayClusterTransitivityKillerByAttraction.h"
 #include "PolyOverlayContactQueries.h"
+#include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
 #include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyTriangleUtil.h"
@@ -464,6 +465,35 @@ TEST(TolerantPasses, ARodDoesNotVanishInItsTurnedCopy) {
     const double volume = Volume(sum) - (hasBalls ? Volume(ball) + Volume(otherBall) : 0);
     EXPECT_GT(volume, 0.95 * Volume(rod));
     EXPECT_LT(volume, 1.15 * Volume(rod));
+  }
+}
+
+/// Their sides are much narrower than the tolerance, so that the first attempts fail. What later ones make
+/// may be thin if it is a sheet, but a solid that is all slivers is refused, and then no observer has heard
+/// of it.
+TEST(TolerantPasses, ALaterAttemptMakesASheetButNoSlivers) {
+  struct Listener : QORPolyBodyNaryObserver {
+    void Result(QORPolyBody* body, const QORMathTransformation*) override { bodies.push_back(body); }
+    void Ends(HRESULT code) override { end = code; }
+    std::vector<QORPolyBody*> bodies;
+    HRESULT end = E_FAIL;
+  };
+  const auto turned = [](const Soup& soup, double angle) {
+    return Moved(soup, QORMathTransformation(angle, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8))));
+  };
+  const Soup square{{{-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}},
+      rod = Prism(RegularPolygon(48, 3 * Tolerance), -20 * Tolerance, 20 * Tolerance),
+      disc = Prism(RegularPolygon(12, 5 * Tolerance), 0, 0.8 * Tolerance);
+  const BodyPtr pairs[][2] = {{MakeBody(square, {0, 0}), MakeBody(turned(rod, 0.07))},
+                              {MakeBody(disc), MakeBody(turned(disc, 0.21))}};
+  for (const auto& [first, second] : pairs) {
+    Listener listener;
+    BodyPtr result;
+    const HRESULT code =
+        BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(Subtraction, result, &listener);
+    EXPECT_NEAR(Area(ToSoup(*result)), first == pairs[0][0] ? 4 : 0, Tolerance);
+    EXPECT_EQ(FAILED(listener.end), FAILED(code));
+    EXPECT_EQ(listener.bodies, SUCCEEDED(code) ? std::vector{result.get()} : std::vector<QORPolyBody*>());
   }
 }
 

@@ -12,6 +12,9 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   BooleanOperationBodyBuilder(QORPolyOverlayDebug* debug, int type)
       : BooleanBodyBuilder(debug), _type(type) {}
 
+  /// A solid that is all slivers, thinner than this on average, is refused before a body is begun.
+  void SetLeastThickness(double thickness) { _leastThickness = thickness; }
+
  protected:
   bool IsInsideResult(const std::vector<int>& windingNumbers) const override;
   HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands,
@@ -22,14 +25,17 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   int ClassifyByWindingNumbers(int orientation, const int first[2], const int second[2], bool dividing,
                                int& position) const override;
   /// With a tolerance, finds the films between faces that should have become one. They do not show in the
-  /// result.
+  /// result. E_FAIL if that is thinner than the least thickness.
   HRESULT Prepare(const QORPolyBodyOverlay& overlay) override;
   HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override;
 
  private:
   bool IsInside(const int windingNumbers[2]) const;
+  HRESULT FindFilms(const QORPolyBodyOverlay& overlay);
+  bool IsThinnerThan(double thickness, const QORPolyBodyOverlay& overlay) const;
 
   int _type;
+  double _leastThickness = 0;
   std::vector<int> _films;  ///< the numbers of these regions, in ascending order
 };
 

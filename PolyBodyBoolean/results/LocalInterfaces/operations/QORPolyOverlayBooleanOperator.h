@@ -20,6 +20,9 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
   /// operation fails.
   void SetCondition(std::function<bool()> condition) { _condition = std::move(condition); }
 
+  /// Makes the operation fail if two solids would leave nothing but slivers that are thinner than this.
+  void SetLeastThickness(double thickness) { _leastThickness = thickness; }
+
   /// Cuts the triangles along the contacts first. Only the observer gets the result. E_FAIL when the overlay
   /// does not become conformal.
   HRESULT Run(QORPolyBodyOverlay& overlay, const QORMathTransformation* transformation,
@@ -35,4 +38,5 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
   QORPolyBodyNaryObserver* _observer;
   bool _refusesOverlaps = false;
   std::function<bool()> _condition;  ///< may be empty
+  double _leastThickness = 0;
 };

@@ -1,5 +1,7 @@
 // The line of builders that ends in the rule of the boolean.
 #include <algorithm>
+#include <cmath>
+#include <optional>
 #include <tuple>
 
 #include "PolyOverlayBooleanOperationBodyBuilder.h"
@@ -88,10 +90,30 @@ int BooleanOperationBodyBuilder::ClassifyByWindingNumbers(int orientation, const
 
 HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) {
   _films.clear();
-  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
-  if (!options.DoTolerant() || GetOperandDimension(0) != Volume) return S_OK;
+  if (!overlay.GetOptions().DoTolerant() || GetOperandDimension(0) != Volume) return S_OK;
+  const HRESULT code = FindFilms(overlay);
+  return SUCCEEDED(code) && _leastThickness > 0 && IsThinnerThan(_leastThickness, overlay) ? E_FAIL : code;
+}
 
-  FilmFinder finder(MostFilmThickness * options.GetOverlayingTolerance());
+bool BooleanOperationBodyBuilder::IsThinnerThan(double thickness, const QORPolyBodyOverlay& overlay) const {
+  double volume = 0, area = 0;
+  std::optional<QORMathPoint> origin;
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      int side = 0, position = Exterior;
+      if (ClassifyTriangle(face, triangle, side, position) != S_OK || position != Boundary) continue;
+      QORMathPoint a, b, c;
+      face->mesh->GetTrianglePoints(triangle, a, b, c);
+      if (!origin) origin = a;
+      const QORMathVector normal = (b - a) ^ (c - a);
+      area += normal.Norm() / 2;
+      volume += side * (normal * (a - *origin)) / 6;
+    }
+  return 2 * std::fabs(volume) < thickness * area;
+}
+
+HRESULT BooleanOperationBodyBuilder::FindFilms(const QORPolyBodyOverlay& overlay) {
+  FilmFinder finder(MostFilmThickness * overlay.GetOptions().GetOverlayingTolerance());
   const auto forEachTriangle = [&](auto take) {
     for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {

@@ -47,6 +47,7 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
     return PolyOverlay::BooleanFaceClassifier(_type, debug)
         .Run(overlay, transformation, _observer, result, hasSeam);
   PolyOverlay::BooleanOperationBodyBuilder builder(debug, _type);
+  builder.SetLeastThickness(_leastThickness);
   builder.SetPlainBars(propagator.TakePlainBars());
   return builder.Run(overlay, transformation, _observer, result);
 }
