@@ -31,6 +31,7 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   void DoStrictPercentage(bool flag) { m_DoDecimateTargetPercentageStrict = flag; }
   /// Bars collapse across edges too, so that small faces can vanish; and the surface may pinch.
   void DoMergeEdgeBars(bool flag) { m_DoMergeEdgeBars = flag; }
+  /// No piece of the surface vanishes: an open one keeps a triangle, a closed one four.
   void DoEnsureOneTriangle(bool flag) { m_DoEnsureOneTriangle = flag; }
   /// An edge of one bar may collapse, and seams of textures hold nothing back.
   void DoAllowVertexMerge(bool flag) { m_DoAllowVertexMerge = flag; }

@@ -107,6 +107,42 @@ TEST(JoinDecimate, TargetsAreMetRunAfterRun) {
   EXPECT_EQ(Poly::GetNbFacets(*bodies[1]), 100);
 }
 
+TEST(JoinDecimate, ATargetTakesFlatTrianglesBeforeItCutsCorners) {
+  // In uneven cells, some bars are refused the place that costs nothing.
+  test::Soup box = test::Welded(test::ToSoup(*test::FineCube(12)));
+  test::Random random(4);
+  for (QORMathPoint& p : box.points)
+    for (double* const x : {&p.x, &p.y, &p.z})
+      if (*x > 0 && *x < 1) *x += test::Uniform(random, -0.03, 0.03);
+  Builder builder;
+  builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+  builder.DoDecimateTargetPercentage(true, 0.25);
+  builder.AddPolyBody(*test::MakeBody(box));
+  const Body result = builder.Run();
+  EXPECT_EQ(Poly::GetNbFacets(*result), 432);
+  EXPECT_NEAR(test::Volume(test::ToSoup(*result)), 1, 1e-6);
+}
+
+TEST(JoinDecimate, ASmallDeviationHoldsOnFinelyMeshedCurves) {
+  // A shallow bowl of radius 1000 in steps of 1: without one of its points it would be off by 1/8000.
+  test::Random random(0);
+  test::Soup bowl = test::Sheet(20, 20, 20, 20, 0, random);
+  for (QORMathPoint& p : bowl.points) p.z = (p.x * p.x + p.y * p.y) / 2000;
+  Builder builder;
+  builder.SetChordalDeviation(1e-5, 1e-5);
+  builder.AddPolyBody(*test::MakeBody(bowl));
+  EXPECT_EQ(Poly::GetNbFacets(*builder.Run()), 800);
+}
+
+TEST(JoinDecimate, NoPieceOfTheSurfaceVanishesIfTrianglesAreEnsured) {
+  Builder builder;
+  builder.SetChordalDeviation(10, 10);
+  builder.DoEnsureOneTriangle(true);
+  builder.AddPolyBody(*test::MakeBody(
+      test::Together({test::Sphere({}, 1, 4), test::Box({5, 0, 0}, {5.1, 0.1, 0.1}), test::CubeSide(0, 3)})));
+  EXPECT_EQ(Poly::GetNbFacets(*builder.Run()), 4 + 4 + 1);
+}
+
 TEST(JoinDecimate, FacesMergeAndPartByTheirAngles) {
   // Each triangle of a fine cube is a face of its own.
   const test::Soup soup = test::Welded(test::ToSoup(*test::FineCube(2)));

@@ -30,6 +30,8 @@ class QORPolyBodyDecimatorBarChecker final : private QORPolyBodyBarGraphObserver
   bool CheckPlacement(int bar, int a, int b, Positions positions);
   /// Returns true if the surface does not pinch.
   bool CheckTopology(int a, int b, bool avoidDuplicates);
+  /// Returns true if not all triangles at the two nodes collapse.
+  bool LeavesTriangles(int a, int b) const;
   /// Returns true if the collapse has to be **refused**, since two edge bars would leave a node in directions
   /// whose cosine reaches the limit.
   bool CheckEdgeBarAngles(int bar, int a, int b, Positions positions, double cosineLimit) const;

@@ -32,8 +32,8 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
     unsigned constraintCount = 0;
     std::vector<double> constraintWeights;
     bool avoidDuplicateTriangles = false;
-    bool mergeEdgeBars = false;  ///< edges do not hold a collapse back, only folds and the boundary do
-    bool ensureOneTriangle = false;
+    bool mergeEdgeBars = false;      ///< edges do not hold a collapse back, only folds and the boundary do
+    bool ensureOneTriangle = false;  ///< of each piece of surface that hangs together
     bool detectOutputSmoothEdges = false;
     bool allowVertexMerge = false;
     QORPolyBodyBarGraphTargetPercentageObserver* target = nullptr;  ///< not owned
@@ -87,6 +87,8 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
     Point solution = {};  ///< when it is solved
     /// What the choices `KeptNode` to `Midpoint` cost, where they are allowed beside the one that was made.
     std::array<double, 3> candidates = {Refusal, Refusal, Refusal};
+    /// Takes the cheapest of them.
+    void ChooseCandidate();
   };
   /// All that is kept for one frame.
   struct Frame {
@@ -141,7 +143,10 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   void AddMergedQuadrics(int kept, int removed);
 
   // ---- steps ----
-  bool FindPlacement();
+  bool IsAffordable(double cost) const {
+    return cost < Refusal && cost < _chordalDeviation * _chordalDeviation;
+  }
+  double FindPlacement();
   bool MayCollapse();
   void Reject(int bar);
 

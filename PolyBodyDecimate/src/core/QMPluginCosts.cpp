@@ -12,7 +12,9 @@ using Plugin = QORPolyBodyDecimatorQMPlugin;
 namespace {
 
 /// A cost below this share of the bar's squared length is 0, so that flat parts go in the order of lengths.
-constexpr double NegligibleCost = 0x1p-16;
+/// It is what the rounding of coordinates to single precision makes of a flat part. Much more would let a
+/// finely meshed curved surface count as flat, and so leave any deviation that a caller has set.
+constexpr double NegligibleCost = 0x1p-32;
 /// A solution is not trusted when its squared distance from a node exceeds so many squared lengths.
 constexpr double FarSolution = 4;
 
@@ -51,8 +53,7 @@ HRESULT Plugin::ComputeBarCost(int bar) {
       }
     }
   if (cost == 0) cost = -squareLength;
-  if (cost < Refusal && cost < _chordalDeviation * _chordalDeviation)
-    return _heap->Update(bar, dearest, cost);
+  if (IsAffordable(cost)) return _heap->Update(bar, dearest, cost);
   _heap->Remove(bar);
   return S_FALSE;
 }
@@ -143,13 +144,16 @@ Plugin::Placement Plugin::EvaluateCandidates(const Collapse& collapse) const {
   Point middle;
   for (std::size_t i = 0; i < middle.size(); ++i) middle[i] = (a[i] + b[i]) / 2;
   Placement placement;
-  auto& costs = placement.candidates;
-  costs = {Evaluate(collapse, a), Evaluate(collapse, b), Evaluate(collapse, middle)};
-  placement.choice = costs[0] < costs[1] && costs[0] < costs[2] ? KeptNode
-                     : costs[1] < costs[2]                      ? RemovedNode
-                                                                : Midpoint;
-  placement.cost = costs[placement.choice - 1];
+  placement.candidates = {Evaluate(collapse, a), Evaluate(collapse, b), Evaluate(collapse, middle)};
+  placement.ChooseCandidate();
   return placement;
+}
+
+void Plugin::Placement::ChooseCandidate() {
+  choice = candidates[0] < candidates[1] && candidates[0] < candidates[2] ? KeptNode
+           : candidates[1] < candidates[2]                                ? RemovedNode
+                                                                          : Midpoint;
+  cost = candidates[choice - 1];
 }
 
 Plugin::Placement Plugin::SolvePlacement(const Collapse& collapse) const {

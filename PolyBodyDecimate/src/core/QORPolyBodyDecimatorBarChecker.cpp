@@ -132,6 +132,19 @@ bool Checker::CheckTopology(int a, int b, bool avoidDuplicates) {
   return true;
 }
 
+bool Checker::LeavesTriangles(int a, int b) const {
+  const auto hasOther = [&](int node, int merged) {
+    for (const int bar : BarsAt(_graph, node)) {
+      Graph::Triangle triangle;
+      if (_graph.GetTriangle(node, bar, triangle) && triangle.nodes[1] != merged &&
+          triangle.nodes[2] != merged)
+        return true;
+    }
+    return false;
+  };
+  return hasOther(a, b) || hasOther(b, a);
+}
+
 bool Checker::CheckEdgeBarAngles(int bar, int a, int b, Positions positions, double cosineLimit) const {
   const auto isMerged = [&](int node) { return node == a || node == b; };
   const auto place = [&](int node) { return isMerged(node) ? positions[0] : _graph.GetPosition(node); };

@@ -106,39 +106,47 @@ HRESULT Plugin::SelectBar(int& bar) {
   while ((bar = _heap ? _heap->Top() : 0)) {
     _selected.bar = bar;
     // A collapse nearby may have changed the types of its nodes since the bar was queued.
-    if (GetMergeNodes(bar, _selected.kept, _selected.removed) == S_OK && FindPlacement()) return S_OK;
-    Reject(bar);
+    const bool mayMerge = GetMergeNodes(bar, _selected.kept, _selected.removed) == S_OK;
+    const double cost = mayMerge ? FindPlacement() : Refusal;
+    if (cost <= _heap->GetCost(bar)) return S_OK;
+    if (IsAffordable(cost))
+      _heap->Update(bar, 0, cost);
+    else
+      Reject(bar);
   }
   _selected = {};
   return S_FALSE;
 }
 
-/// Places the selected bar in all frames, and returns true if the checker accepts that.
-bool Plugin::FindPlacement() {
+/// Places the selected bar in all frames where the checker accepts it, and returns what that costs. A cost
+/// above the queued one is that of a place which has not been checked: cheaper bars come before it.
+double Plugin::FindPlacement() {
+  const double queued = _heap->GetCost(_selected.bar);
   Collapse collapse = _selected;
   for (collapse.frame = 0; collapse.frame < _graph->GetNbFrames(); ++collapse.frame) {
     Placement& placement = _frames[collapse.frame].placement;
     placement = EvaluateBar(collapse);
-    if (placement.cost == Refusal) return false;
+    if (placement.cost == Refusal) return Refusal;
     if (placement.choice == Solved && FAILED(SolveLayerData(collapse)))
       placement = EvaluateCandidates(collapse);
     _positions[collapse.frame] = GetPosition(collapse, placement);
   }
+  if (_frames.size() > 1) {
+    const bool isSound =
+        _checker->CheckPlacement(_selected.bar, _selected.kept, _selected.removed, _positions);
+    return isSound ? queued : Refusal;
+  }
 
   // With one frame, the other candidates have their turn, the cheaper one first.
   Placement& placement = _frames[0].placement;
-  auto& costs = placement.candidates;
-  while (!_checker->CheckPlacement(_selected.bar, _selected.kept, _selected.removed, _positions)) {
-    if (_frames.size() > 1 || placement.choice == Solved) return false;
-    costs[placement.choice - 1] = Refusal;
-    placement.choice = costs[0] < costs[1] && costs[0] < costs[2] ? KeptNode
-                       : costs[1] < costs[2]                      ? RemovedNode
-                                                                  : Midpoint;
-    if (!(costs[placement.choice - 1] < std::min(Refusal, _chordalDeviation * _chordalDeviation)))
-      return false;
+  while (placement.cost <= queued &&
+         !_checker->CheckPlacement(_selected.bar, _selected.kept, _selected.removed, _positions)) {
+    if (placement.choice == Solved) return Refusal;
+    placement.candidates[placement.choice - 1] = Refusal;
+    placement.ChooseCandidate();
     _positions[0] = GetPosition(_selected, placement);
   }
-  return true;
+  return placement.cost;
 }
 
 void Plugin::Reject(int bar) {
@@ -156,13 +164,14 @@ HRESULT Plugin::MarkUncollapsable(int bar) {
 
 bool Plugin::MayCollapse() {
   const int bar = _selected.bar, kept = _selected.kept, removed = _selected.removed;
-  if (!_checker->CheckTopology(kept, removed, settings.avoidDuplicateTriangles)) return false;
+  // A closed piece of surface ends as two equal triangles, an open one without any.
+  const bool avoidDuplicates = settings.avoidDuplicateTriangles || settings.ensureOneTriangle;
+  if (!_checker->CheckTopology(kept, removed, avoidDuplicates)) return false;
+  if (settings.ensureOneTriangle && !_checker->LeavesTriangles(kept, removed)) return false;
   if (settings.edgeBarCosLimit != 1 &&
       _checker->CheckEdgeBarAngles(bar, kept, removed, _positions, settings.edgeBarCosLimit))
     return false;
-  if (settings.target && !settings.target->CanCollapse(*_graph, kept, removed)) return false;
-  const bool isLast = _graph->GetNbNodes() == 3 || (_graph->GetNbNodes() == 4 && !_graph->IsBoundaryBar(bar));
-  return !settings.ensureOneTriangle || !isLast;
+  return !settings.target || settings.target->CanCollapse(*_graph, kept, removed);
 }
 
 HRESULT Plugin::CollapseBar(int bar) {
