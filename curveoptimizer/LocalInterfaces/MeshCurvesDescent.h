@@ -22,7 +22,6 @@ struct Descent {
   double stepSize, maxResidue;
   int nbMaxIters;
   bool optimStepSize;
-  double leastStep;     ///< a step that the search has brought down to it is taken in any case
   double stopDistance;  ///< of the projection
 
   /// Sweep after sweep, each unit that still moves takes one step. `afterSweep` gets the number of sweeps and

@@ -36,7 +36,7 @@ class Walker {
 
   /// Gives the definition a triangle and all three vertices of it. E_FAIL when the mesh has no such place.
   HRESULT RedefineMeshPoint(QORPolyMeshPointDef& point) const;
-  /// Puts a point whose other weights are within the resolution onto its bar or vertex.
+  /// Puts a point whose other weights are next to nothing onto its bar or vertex.
   void ApproximateMeshPoint(QORPolyMeshPointDef& point) const;
   /// The definition has to be one that can be completed.
   PointLocation Locate(QORPolyMeshPointDef point) const;
@@ -73,8 +73,7 @@ class Walker {
   void MoveFromVertex(PointLocation& location, const QORMathPoint& target) const;
 
   const QORIPolyMesh& _mesh;
-  const double _resolution;
-  const double _moveTolerance;  ///< for lengths, angles and weights alike
+  const double _moveTolerance;  ///< moves that are shorter do not count
   mutable QORRawCollint _triangles;
 };
 

@@ -13,6 +13,8 @@ namespace {
 
 constexpr int MostTrials = 25;
 constexpr double LeastGain = 0.1;  ///< of what the gradient promises
+/// Of the first step. A step that the search has brought down to it is taken in any case.
+constexpr double LeastStep = 1e-3;
 
 struct Sample {
   Sample(const Walker& walker, const Energy& energy, const std::vector<PointLocation>& locations) {
@@ -52,7 +54,8 @@ std::vector<PointLocation> Descent::Move(const Unit& unit, const std::vector<QOR
 }
 
 HRESULT Descent::ComputeOptimalStepSize(Unit& unit, const std::vector<QORMathVector>& gradient) const {
-  const double before = ComputeEnergy(unit.energy, unit.points), slope = SquareNorm(gradient);
+  const double before = ComputeEnergy(unit.energy, unit.points), slope = SquareNorm(gradient),
+               leastStep = LeastStep * stepSize;
   for (int trial = 0; trial < MostTrials; ++trial) {
     std::vector<PointLocation> moved = Move(unit, gradient);
     if (unit.step <= leastStep ||

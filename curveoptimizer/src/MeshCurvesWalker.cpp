@@ -15,8 +15,11 @@ namespace Poly::MeshCurves {
 
 namespace {
 
-constexpr int MostMoves = 1000;        ///< of one point in one projection
-constexpr double MoveShare = 1e-3;     ///< of the resolution
+constexpr int MostMoves = 1000;     ///< of one point in one projection
+constexpr double MoveShare = 1e-3;  ///< of the resolution
+/// Weights of a point in its triangle, shares of a bar and angles that differ by less are equal. None of them
+/// has a unit, so the resolution says nothing about them.
+constexpr double ShareTolerance = 1e-6;
 constexpr double ClampedShare = 0.05;  ///< of a bar
 constexpr double LargestMiss = 1e-4;   ///< of a projection, before it is reported
 
@@ -42,7 +45,7 @@ QORMathPoint ProjectOnTrianglePlane(const QORMathPoint& point, const QORMathPoin
 }
 
 Walker::Walker(const QORIPolyMesh& mesh, const QORTolerance& tolerance)
-    : _mesh(mesh), _resolution(tolerance.GetResolution()), _moveTolerance(MoveShare * _resolution) {}
+    : _mesh(mesh), _moveTolerance(MoveShare * tolerance.GetResolution()) {}
 
 // ---- the mesh ----
 
@@ -116,14 +119,14 @@ HRESULT Walker::RedefineMeshPoint(QORPolyMeshPointDef& point) const {
   if (!v[1]) point = {point.triangle, v[0], corners[1], corners[2], 1, 0, 0};
   if (!v[2]) v[2] = corners[1] + corners[2] - v[1];
   QORMathPoint position;
-  const bool isCarried = std::max({point.weights[0], point.weights[1], point.weights[2]}) > _resolution;
+  const bool isCarried = std::max({point.weights[0], point.weights[1], point.weights[2]}) > ShareTolerance;
   return isCarried && SUCCEEDED(point.GetPosition(_mesh, position)) && position.IsFinite() ? S_OK : E_FAIL;
 }
 
 void Walker::ApproximateMeshPoint(QORPolyMeshPointDef& point) const {
   int support[3], count = 0;
   for (int i = 0; i < 3; ++i)
-    if (point.vertices[i] && point.weights[i] > _resolution) support[count++] = i;
+    if (point.vertices[i] && point.weights[i] > ShareTolerance) support[count++] = i;
   const int triangle = point.triangle;
   if (count == 1) point = QORPolyMeshPointDef(point.vertices[support[0]]);
   if (count == 2) {
@@ -174,7 +177,7 @@ void Walker::CrossTo(PointLocation& location, const QORMathPoint& to, int a, int
 
 /// Goes to the parameter t of the bar from a to b, or to the end that comes before it.
 void Walker::SlideTo(PointLocation& location, int a, int b, double t) const {
-  const int end = t <= _moveTolerance ? a : t >= 1 - _moveTolerance ? b : 0;
+  const int end = t <= ShareTolerance ? a : t >= 1 - ShareTolerance ? b : 0;
   location.position = end ? At(end) : At(a) + (At(b) - At(a)) * t;
   location.vertices = {end ? end : a, end ? 0 : b, 0};
 }
@@ -184,7 +187,7 @@ void Walker::MoveFromFacet(PointLocation& location, const QORMathPoint& target) 
   const Shadow shadow = Project(target, v[0], v[1], v[2]);
   const QORMathVector way = shadow.point - location.position;
   if (way.Norm() < _moveTolerance) return;
-  if (std::min({shadow.a, shadow.b, shadow.c}) > _moveTolerance) {
+  if (std::min({shadow.a, shadow.b, shadow.c}) > ShareTolerance) {
     location.position = shadow.point;
     return;
   }
@@ -194,7 +197,7 @@ void Walker::MoveFromFacet(PointLocation& location, const QORMathPoint& target) 
                            first.GetAngleTo(At(v[2]) - location.position, normal), QOR2PI};
   const double angle = first.GetAngleTo(way, normal);
   for (int i = 0; i < 4; ++i)
-    if (std::abs(angle - angles[i]) < _moveTolerance) return SlideTo(location, v[i % 3], 0, 0);
+    if (std::abs(angle - angles[i]) < ShareTolerance) return SlideTo(location, v[i % 3], 0, 0);
   const int side = angle < angles[1] ? 0 : angle < angles[2] ? 1 : 2;
   CrossTo(location, shadow.point, v[side], v[(side + 1) % 3]);
 }
@@ -209,7 +212,7 @@ void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) co
     const std::array<int, 3> corners = GetCornersFrom(triangle, a);
     const Shadow shadow = Project(target, a, b, corners[1] + corners[2] - b);
     const double length = (shadow.point - location.position).Norm();
-    if (shadow.c < -_moveTolerance || length < std::max(_moveTolerance, longest - _moveTolerance)) continue;
+    if (shadow.c < -ShareTolerance || length < std::max(_moveTolerance, longest - _moveTolerance)) continue;
     longest = length;
     location.triangle = triangle;
     c = corners[1] + corners[2] - b;
@@ -217,13 +220,13 @@ void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) co
   if (!c) return;
 
   const Shadow shadow = Project(target, a, b, c);
-  if (shadow.c < _moveTolerance) return SlideTo(location, a, b, shadow.b + shadow.c / 2);
+  if (shadow.c < ShareTolerance) return SlideTo(location, a, b, shadow.b + shadow.c / 2);
   const QORMathVector bar = At(b) - At(a), way = shadow.point - location.position,
                       toApex = At(c) - location.position;
   const double beyondApex = bar.GetAngleTo(way) - bar.GetAngleTo(toApex);
-  if (std::abs(beyondApex) < _moveTolerance) {
+  if (std::abs(beyondApex) < ShareTolerance) {
     if (toApex.Norm() <= way.Norm() + _moveTolerance) return SlideTo(location, c, 0, 0);
-  } else if ((beyondApex > 0 ? shadow.b : shadow.a) <= _moveTolerance) {
+  } else if ((beyondApex > 0 ? shadow.b : shadow.a) <= ShareTolerance) {
     return CrossTo(location, shadow.point, beyondApex > 0 ? a : b, c);
   }
   location.position = shadow.point;
@@ -239,7 +242,7 @@ void Walker::MoveFromVertex(PointLocation& location, const QORMathPoint& target)
     const std::array<int, 3> corners = GetCornersFrom(triangle, a);
     const Shadow shadow = Project(target, a, corners[1], corners[2]);
     const double length = (shadow.point - location.position).Norm();
-    if (std::min(shadow.b, shadow.c) < -_moveTolerance || length < longest + _moveTolerance) continue;
+    if (std::min(shadow.b, shadow.c) < -ShareTolerance || length < longest + _moveTolerance) continue;
     longest = length;
     location.triangle = triangle;
     b = corners[1];
@@ -248,9 +251,9 @@ void Walker::MoveFromVertex(PointLocation& location, const QORMathPoint& target)
   if (!b) return;
 
   const Shadow shadow = Project(target, a, b, c);
-  if (shadow.b < _moveTolerance) return SlideTo(location, a, c, shadow.c + shadow.b / 2);
-  if (shadow.c < _moveTolerance) return SlideTo(location, a, b, shadow.b + shadow.c / 2);
-  if (shadow.a <= _moveTolerance) return CrossTo(location, shadow.point, b, c);
+  if (shadow.b < ShareTolerance) return SlideTo(location, a, c, shadow.c + shadow.b / 2);
+  if (shadow.c < ShareTolerance) return SlideTo(location, a, b, shadow.b + shadow.c / 2);
+  if (shadow.a <= ShareTolerance) return CrossTo(location, shadow.point, b, c);
   location.position = shadow.point;
   location.vertices = {a, b, c};
 }

@@ -120,7 +120,7 @@ TEST_F(CurveOptimizer, NoStepAboveTheFloorRaisesTheEnergy) {
   const test::Soup ball = test::Sphere({}, 20, 8);
   const auto mesh = test::MakeMesh(ball);
   const Walker walker(*mesh, QORGetDefaultTolerance());
-  const Descent descent{walker, 1, 1e-3, 500, true, 1e-3, 1e-4};
+  const Descent descent{walker, 1, 1e-3, 500, true, 1e-4};
   Unit unit{{}, {0.3, 0, 0.7, {}, false, true}};
   for (int vertex = 20; vertex < 50; ++vertex)
     unit.points.push_back(walker.Locate(QORPolyMeshPointDef(vertex)));
@@ -332,6 +332,30 @@ TEST_F(CurveOptimizer, ACurveAlongTheBorderStaysAndLeavesTheMeshOfTheInputAlone)
   ASSERT_EQ(optimizer.PostProc(result), S_OK);
   EXPECT_EQ(result->GetNbFaces(), 1);
   EXPECT_FALSE(QORPolyMathSurfaceSupport::Find(*body->GetFace(1)->GetSurface()));
+}
+
+TEST_F(CurveOptimizer, OnLargeTrianglesABorderStaysWhereItsCurveWas) {
+  // A square of two triangles, and a curve from side to side that passes half a millimetre beside the
+  // diagonal.
+  constexpr double Side = 1000, Aside = 0.35;
+  const QORMathPoint given(Side / 2 + Aside, Side / 2 - Aside, 0);
+  for (const int level : {3, 4, 5}) {
+    const QORTolerance tolerance = GetIsolatedScaledQORTolerance(level);
+    Body body =
+        test::MakeBody({{{0, 0, 0}, {Side, 0, 0}, {Side, Side, 0}, {0, Side, 0}}, {{0, 1, 2}, {0, 2, 3}}});
+    const Curve curve = Curve::Attach(QORPolyMeshCurve::New(body->GetFace(1)->GetMesh()));
+    curve->AppendVertex(QORPolyMeshPointDef(1, 2, 0.75, 0.25));
+    curve->AppendVertex(
+        QORPolyMeshPointDef(1, 1, 2, 3, 1 - given.x / Side, (given.x - given.y) / Side, given.y / Side));
+    curve->AppendVertex(QORPolyMeshPointDef(2, 3, 0.25, 0.75));
+    body->MakeEdge(curve.get(), body->MakeVertex(), body->MakeVertex());
+    ASSERT_EQ(QORPolyBodyMeshCurveOptimizer(tolerance, nullptr).PostProc(body), S_OK) << level;
+    EXPECT_EQ(body->GetNbFaces(), 2);
+    double nearest = Side;
+    for (const QORMathPoint& point : test::ToSoup(*body).points)
+      nearest = std::min(nearest, point.DistanceTo(given));
+    EXPECT_LE(nearest, tolerance.GetResolution()) << level;
+  }
 }
 
 TEST_F(CurveOptimizer, OtherBodiesAreRefused) {
