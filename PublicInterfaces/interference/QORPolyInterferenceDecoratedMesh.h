@@ -66,10 +66,16 @@ class QOR_EXPORT QORPolyInterferenceDecoratedMesh final : public QORPolyInterfer
   /// The accurate normal where there is one, else the vertex's own.
   void GetVertexInterfNormal(int index, QORMathVector& normal);
   /// The accurate normal of vertices of one body at one position: it bisects their normals, and is as much
-  /// longer than 1 as their mean cosine to it is smaller. A vertex with a cluster stands for that, and one
-  /// without a normal in its mesh for all triangles at its position. Nothing is written without vertices.
+  /// longer than 1 as their mean cosine to it is smaller. It is zero where no direction leads out of all
+  /// faces, as at the corner of a winding step. A vertex with a cluster stands for that, and one without a
+  /// normal in its mesh for all triangles at its position. Nothing is written without vertices.
   static void ComputeInterferenceNormal(std::span<const QORPolyInterfDecoratedVertex* const> vertices,
                                         const QORPolyInterfDecoratedPolyBody& body, QORMathVector& normal);
+
+  /// The way that takes a corner (0 to 2) of one triangle by one unit out of the planes of this triangle and
+  /// of its neighbours at the two sides that meet there. Other triangles at the same point may need other
+  /// ways.
+  QORMathVector GetWayOut(const QORPolyInterfDecoratedTriangle& triangle, int corner) const;
 
   void FlushTriangleCoords() { _triangles = {}; }
   /// Triangles cannot stay without their vertices.

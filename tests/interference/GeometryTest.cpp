@@ -3,6 +3,7 @@
 #include "QORPolyInterfClashContactClearanceOper.h"
 #include "QORPolyInterfCollisionOper.h"
 #include "Scenes.h"
+#include "Voxels.h"
 
 namespace {
 
@@ -221,6 +222,39 @@ TEST(Contacts, DependOnGapAndAccuracyAlone) {
       oper.SetGranularityLevel(round % 2 ? Record::OnePerRegion : Record::OnePerObjects);
       EXPECT_EQ(GetType(oper, scene), each.type);
     }
+  }
+}
+
+TEST(Contacts, WhatFitsExactlyTouches) {
+  constexpr int N = Voxels::N;
+  Random random(5);
+  for (int round = 0; round < 50; ++round) {
+    SCOPED_TRACE(round);
+    // The rest of the block is made turned by half a turn, so that many squares are cut along the other
+    // diagonal.
+    const Voxels body(random);
+    Voxels rest(random);
+    bool* border = nullptr;  // a cube of the body beside one of the rest
+    for (int i = 0; i < N * N * N; ++i) {
+      const bool* const cube = &body.filled[i / N / N][i / N % N][i % N];
+      bool& mate = rest.filled[N - 1 - i / N / N][N - 1 - i / N % N][i % N];
+      mate = !*cube;
+      if (i % N > 0 && *cube && !cube[-1]) border = &mate;
+    }
+    if (!border) continue;
+    const QORMathTransformation halfTurn(
+        QORPI, QORMathLine(QORMathPoint(N / 2.0, N / 2.0, 0), QORMathVector(0, 0, 1)));
+    const QORMathTransformation motion = RandomMotion(random);
+    const BodyPtr first = MakeBody(Moved(body.Skin(), motion));
+    const auto meet = [&] {
+      QORPolyInterfClashContactOper oper;
+      oper.DetectInclusion(true);
+      Scene scene({first, MakeBody(Moved(rest.Skin(), motion * halfTurn))});
+      return GetType(oper, scene);
+    };
+    EXPECT_EQ(meet(), Record::Contact);
+    *border = true;
+    EXPECT_EQ(meet(), Record::Clash);
   }
 }
 

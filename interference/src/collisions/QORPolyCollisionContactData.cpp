@@ -36,7 +36,10 @@ QORPolyCollisionContactData::QORPolyCollisionContactData(const CrossedSurface& s
                                 : vertex.side == CrossedSurface::Outside ? Vertex::Outside
                                                                          : Vertex::Undecided;
     QORMathVector normal;
-    if (withNormals && state == Vertex::Inside) vertex.mesh->GetVertexInterfNormal(vertex.index, normal);
+    if (withNormals && state == Vertex::Inside) {
+      vertex.mesh->GetVertexInterfNormal(vertex.index, normal);
+      if (normal == QORMathVector()) vertex.mesh->GetVertexNormal(vertex.index, normal);
+    }
     vertices.push_back(
         {surface.GetVertices().GetKey(i), normal.Normalized(), state, GetFaceNumber(*vertex.mesh, isFirst)});
   }

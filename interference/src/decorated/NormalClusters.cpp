@@ -11,6 +11,9 @@ namespace {
 
 constexpr double Epsilon = QORGetDefaultTolerance().GetNumericEpsilon();
 
+/// A way that leaves a face at a flatter angle hardly takes the corner off it.
+constexpr double LeastCosine = 0.1;
+
 const QORMathVector& GetFarthest(const std::vector<QORMathVector>& normals, const QORMathVector& from) {
   return *std::ranges::min_element(normals, {}, [&](const QORMathVector& normal) { return normal * from; });
 }
@@ -36,25 +39,18 @@ QORMathVector GetMiddle(const std::vector<QORMathVector>& normals) {
 }  // namespace
 
 void AddToCluster(const QORMathVector& normal, std::vector<QORMathVector>& cluster) {
-  if (normal == QORMathVector()) return;
-  for (auto known = cluster.begin(); known != cluster.end(); ++known) {
-    const double cosine = *known * normal;
-    if (cosine > 1 - Epsilon) return;
-    if (cosine < Epsilon - 1) {
-      cluster.erase(known);
-      return;
-    }
-  }
-  cluster.push_back(normal);
+  const auto isSame = [&](const QORMathVector& known) { return known * normal > 1 - Epsilon; };
+  if (normal != QORMathVector() && std::ranges::none_of(cluster, isSame)) cluster.push_back(normal);
 }
 
 QORMathVector Bisect(const std::vector<QORMathVector>& normals) {
   if (normals.size() < 2) return normals.empty() ? QORMathVector() : normals[0];
   const QORMathVector middle =
       normals.size() == 2 ? (normals[0] + normals[1]).Normalized() : GetMiddle(normals);
+  if (GetFarthest(normals, middle) * middle < LeastCosine) return {};
   double cosines = 0.0;
   for (const QORMathVector& normal : normals) cosines += middle * normal;
-  return std::abs(cosines) < Epsilon ? middle : middle * (static_cast<double>(normals.size()) / cosines);
+  return middle * (static_cast<double>(normals.size()) / cosines);
 }
 
 }  // namespace Poly::Interferences

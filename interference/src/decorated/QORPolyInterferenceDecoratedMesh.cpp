@@ -5,6 +5,7 @@
 #include "BodyNodes.h"
 #include "NormalClusters.h"
 #include "QORAssert.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyInterfDecoratedPolyBody.h"
 
 using namespace Poly::Interferences;
@@ -161,6 +162,39 @@ void QORPolyInterferenceDecoratedMesh::ComputeInterferenceNormal(
       for (const QORMathVector& member : *cluster) AddToCluster(member, normals);
   }
   normal = body.PlaceNormal(Bisect(normals));
+}
+
+QORMathVector QORPolyInterferenceDecoratedMesh::GetWayOut(const QORPolyInterfDecoratedTriangle& triangle,
+                                                          int corner) const {
+  static const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  const QORMathPoint here = GetVertexOriginCoordinate(triangle.vertices[corner]);
+  QORMathPoint p[3];
+  _mesh.GetTrianglePoints(triangle.originIndex, p[0], p[1], p[2]);
+  std::rotate(p, std::find(p, p + 3, here), p + 3);
+  const QORMathVector normal = GetUnitNormal(p);
+  // In the triangle's plane, away from the sides that begin and end here.
+  const QORMathVector outwards[2] = {((p[1] - here) ^ normal).Normalized(),
+                                     ((here - p[2]) ^ normal).Normalized()};
+  const double sine = outwards[0] * (outwards[1] ^ normal);
+  if (sine == 0) return GetBody().PlaceNormal(normal);
+
+  // Through the solid, from the triangle to its neighbour at each side. A hollow side stays where it is.
+  double angles[2] = {QORPI, QORPI};
+  ForEachTriangleAt(GetBody().GetCorrespondingNode(), here, [&](const TriangleAtPoint& other) {
+    QORMathPoint q[3] = {other.corners[0], other.corners[1], other.corners[2]};
+    std::rotate(q, std::find(q, q + 3, here), q + 3);
+    for (int side = 0; side < 2; ++side) {
+      // Neighbours run through their common side in opposite senses.
+      if (q[2 - side] != p[1 + side]) continue;
+      const QORMathPoint& apex = q[1 + side];
+      if (arithmetic.Orientation3D(p[0], p[1], p[2], apex) >= 0) continue;
+      const double angle = std::atan2(std::abs((apex - here) * normal), (here - apex) * outwards[side]);
+      angles[side] = std::min(angles[side], angle);
+    }
+  });
+  const double shifts[2] = {1 / std::tan(angles[0] / 2), 1 / std::tan(angles[1] / 2)};
+  return GetBody().PlaceNormal(
+      normal + ((outwards[1] ^ normal) * shifts[0] + (normal ^ outwards[0]) * shifts[1]) / sine);
 }
 
 void QORPolyInterferenceDecoratedMesh::Accept(QORPolyInterfDecoratedObjectsVisitor& visitor) {

@@ -16,17 +16,21 @@ using Clash = QORPolyClashInterf;
 
 namespace {
 
-/// For each corner the way that takes it out of its body by one unit. Where the normals cancel, the way back
-/// leads into the triangle.
-std::array<QORMathVector, 3> GetWaysOut(const QORPolyInterfDecoratedTriangle& triangle, double epsilon) {
-  const std::array<QORMathPoint, 3> corners = triangle.mesh->GetCorners(triangle);
+/// For each corner the way that takes it out of its body by one unit. A triangle with a corner that has no
+/// way in common with its neighbours goes alone, and stays parallel to itself.
+std::array<QORMathVector, 3> GetWaysOut(const QORPolyInterfDecoratedTriangle& triangle) {
   std::array<QORMathVector, 3> ways;
-  for (int k = 0; k < 3; ++k) {
-    triangle.mesh->GetVertexInterfNormal(triangle.vertices[k], ways[k]);
-    if (ways[k].SquareNorm() >= epsilon) continue;
-    ways[k] = ((corners[k] - corners[(k + 1) % 3]) + (corners[k] - corners[(k + 2) % 3])).Normalized();
-  }
+  for (int k = 0; k < 3; ++k) triangle.mesh->GetVertexInterfNormal(triangle.vertices[k], ways[k]);
+  if (std::ranges::count(ways, QORMathVector()))
+    for (int k = 0; k < 3; ++k) ways[k] = triangle.mesh->GetWayOut(triangle, k);
   return ways;
+}
+
+/// Where a solid is thinner than the way that its triangles go back, they disappear: a side turns round.
+bool HasVanished(const std::array<QORMathPoint, 3>& before, const std::array<QORMathPoint, 3>& after) {
+  for (int k = 0; k < 3; ++k)
+    if ((before[(k + 1) % 3] - before[k]) * (after[(k + 1) % 3] - after[k]) < 0) return true;
+  return false;
 }
 
 }  // namespace
@@ -209,14 +213,15 @@ void QORIPolyInterfBuilder::IsOffsetTrianglePairClashing(Triangle& first, Triang
     flags.bits |= OffsetFlags::Meet;
   if ((flags.bits | OffsetFlags::Meet) == OffsetFlags::All) return;
 
-  const std::array<QORMathVector, 3> waysOut[2] = {GetWaysOut(first, _scaledEpsilon),
-                                                   GetWaysOut(second, _scaledEpsilon)};
+  const std::array<QORMathVector, 3> waysOut[2] = {GetWaysOut(first), GetWaysOut(second)};
   const auto clashesAfter = [&](double offsetOfFirst, double offsetOfSecond) {
     TrianglePair moved = pair;
     for (int k = 0; k < 3; ++k) {
       moved.corners[0][k] += waysOut[0][k] * offsetOfFirst;
       moved.corners[1][k] += waysOut[1][k] * offsetOfSecond;
     }
+    if (HasVanished(pair.corners[0], moved.corners[0]) || HasVanished(pair.corners[1], moved.corners[1]))
+      return false;
     return IsTrianglePairClashing(moved, _tolerance.GetResolution());
   };
   const bool isSurfacic[2] = {_bodies[0]->IsSurfacic(), _bodies[1]->IsSurfacic()};
