@@ -54,7 +54,7 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
 
   // ---- what kind of body it is ----
 
-  /// Its sag, or what the chooser made of it, and at least the rounding of its coordinates.
+  /// In the world: its sag, or what the chooser made of it, and at least the rounding of its coordinates.
   double GetAccuracy() const { return _accuracy; }
   /// A skin: it is declared to be no solid, or nothing is declared and it is not closed.
   bool IsSurfacic() const;
@@ -111,6 +111,7 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
  private:
   friend class QORPolyInterferenceDecoratedMesh;
 
+  /// And the accuracy there.
   void ComputeAbsolutePosition();
   bool IsGeometricallyClosed() const;
   /// Makes the clusters of the ends of the face's edges.
@@ -121,6 +122,7 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
   const QORBVHNodeConst& _node;
   QORPolyBVHAttribute* _element;  ///< of the node; may be null
   QORPolyInterfDecoratedTree& _tree;
+  QORPolyInterfClashContactOper::AccuracyChooser* _chooser;
   const QORTolerance& _tolerance;
   QORMathTransformation _position;
   double _accuracy = 0.0;

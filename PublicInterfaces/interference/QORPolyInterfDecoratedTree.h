@@ -31,6 +31,8 @@ class QOR_EXPORT QORPolyInterfDecoratedTree {
   const QORTolerance& GetTolerance() const { return _tolerance; }
 
   const QORMathTransformation& GetCurrentPosition() const { return _position; }
+  /// Of its bounding volume in the world; 0 for an empty tree.
+  double GetRadius() const;
   void SetNewPosition(const QORMathTransformation& position);
   /// Coefficient by coefficient.
   static bool AreEquals(const QORMathTransformation& a, const QORMathTransformation& b) { return a == b; }
@@ -38,9 +40,13 @@ class QOR_EXPORT QORPolyInterfDecoratedTree {
   /// The body that a node stands for, made on the first request.
   QORPolyInterfDecoratedPolyBody* GetCorrespondingPolyBody(const QORBVHNodeConst& node);
 
-  /// The most that the chooser adds to the sag of a body; the boxes of the tree contain only the sag.
-  double GetAdditionalContactTolerance() const { return GetAdditionalContactTolerance(*_tree, _chooser); }
-  static double GetAdditionalContactTolerance(const QORBVHTree& tree, AccuracyChooser* chooser);
+  /// The most that the chooser adds to the sag of a body in the world; the boxes of the tree contain only the
+  /// sag.
+  double GetAdditionalContactTolerance() const {
+    return GetAdditionalContactTolerance(*_tree, _chooser, _position);
+  }
+  static double GetAdditionalContactTolerance(const QORBVHTree& tree, AccuracyChooser* chooser,
+                                              const QORMathTransformation& position = {});
 
   /// Drops the decorated bodies.
   void FlushInterferenceCache() { _bodies.RemoveAll(); }
@@ -56,7 +62,8 @@ class QOR_EXPORT QORPolyInterfDecoratedTree {
   void Accept(QORPolyInterfDecoratedObjectsVisitor& visitor);
 
  private:
-  static double GetAdditionalContactTolerance(const QORBVHNodeConst& node, AccuracyChooser& chooser);
+  static double GetAdditionalContactTolerance(const QORBVHNodeConst& node, AccuracyChooser& chooser,
+                                              const QORMathTransformation& position);
 
   zul::SharedPtr<QORBVHTree> _tree;
   int _inputId;

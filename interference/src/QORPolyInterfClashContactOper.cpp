@@ -58,7 +58,7 @@ double QORPolyInterfClashContactOper::GetMaxSag(const QORBVHTreeSet* set, Accura
   for (const int id : set->GetObjectIds())
     if (const QORBVHNodeConst* const object = set->GetObjectNode(id))
       largest = std::max(largest, QORPolyInterfDecoratedTree::GetAdditionalContactTolerance(
-                                      *set->GetTree(*object), &chooser));
+                                      *set->GetTree(*object), &chooser, set->GetPosition(*object)));
   return largest;
 }
 

@@ -210,13 +210,18 @@ TEST(Contacts, DependOnGapAndAccuracyAlone) {
                {0.1, -0.25, Record::Clash}};
   Random random(3);
   for (int round = 0; round < 8; ++round) {
-    const QORMathTransformation motion = round == 0 ? QORMathTransformation() : RandomMotion(random);
+    // Every third round the bodies are made in other units, and placed by a transformation that scales.
+    const double unit = round % 3 == 1 ? 25.4 : 1;
+    const QORMathTransformation motion = QORMathTransformation::Scaling(1 / unit) *
+                                         (round == 0 ? QORMathTransformation() : RandomMotion(random));
     for (const auto& each : cases) {
       SCOPED_TRACE(testing::Message() << round << " " << &each - cases);
       // The upper box stands within the lower one's top, or flush with two of its sides.
       const double inset = round % 4 < 2 ? 0 : 1;
-      Scene scene({MakeBodyWithSag(Moved(Box({}, {10, 10, 5}), motion), each.sag),
-                   MakeBodyWithSag(Moved(Box({inset, inset, 5 + each.gap}, {4, 6, 9}), motion), each.sag)});
+      Scene scene(
+          {MakeBodyWithSag(Moved(Box({}, {10, 10, 5}), motion), each.sag / unit),
+           MakeBodyWithSag(Moved(Box({inset, inset, 5 + each.gap}, {4, 6, 9}), motion), each.sag / unit)},
+          QORMathTransformation::Scaling(unit));
       QORPolyInterfClashContactOper oper;
       oper.DetectInclusion(true);
       oper.SetGranularityLevel(round % 2 ? Record::OnePerRegion : Record::OnePerObjects);

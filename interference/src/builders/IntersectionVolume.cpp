@@ -92,7 +92,7 @@ class Intersector {
   BodyPtr Repair(const QORPolyBody& body, int side) const {
     QORPolyBodyRepair::Options<1> options(_decorated[side]->GetTolerance());
     options.SetSoftwareConfiguration(_options.GetSoftwareConfiguration());
-    options.SetSAG(_decorated[side]->GetAccuracy());
+    options.SetSAG(_decorated[side]->GetAccuracy() / _decorated[side]->GetPosition().GetLargestStretch());
     QORPolyBodyRepair repair(options);
     QORPolyBody* made = nullptr;
     if (SUCCEEDED(repair.Run(body, nullptr, nullptr))) repair.GetResult(made);

@@ -4,11 +4,11 @@
 #include <memory>
 
 #include "NormalClusters.h"
-#include "QORPolyBVProperties.h"
 #include "QORPolyBooleanOper2D.h"
 #include "QORPolyConvexHullOper2D.h"
 #include "QORPolyFaceIter2D.h"
 #include "QORPolyInterfDecoratedPolyBody.h"
+#include "QORPolyInterfDecoratedTree.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyMeshImpl.h"
@@ -156,8 +156,7 @@ void QORPolyInterfRefinedAreaComputer::ComputeTriangleArea(int side, const Trian
   if (!(normal.SquareNorm() > 0)) return;
   // An accuracy that is mere rounding, of the distance or of the body, would ask for thousands of facets.
   const QORPolyInterfDecoratedPolyBody& body = other.mesh->GetBody();
-  const double size =
-      std::max(_distance, QORPolyBVProperties::GetRadius(*body.GetCorrespondingNode().GetBoundingVolume()));
+  const double size = std::max(_distance, body.GetTree().GetRadius());
   _cuts.clear();
   CutOffsetSolid(a, b, body.GetAccuracy() > size * _tolerance.GetRelativeFactor() ? body.GetAccuracy() : 0.0);
   for (const QORMathPoint& cut : _cuts) {

@@ -38,10 +38,11 @@ class ListIterator final : public QORIDecoPBIterator<Element> {
 
 using SurfacePtr = zul::SharedPtr<QORIPolySurface>;
 
-/// The spacing of doubles at the largest coordinate in the box.
-double GetGridStep(const QORPolyBoxf& box) {
-  float largest = 0.0f;
-  for (int axis = 0; axis < 3; ++axis) largest = std::max({largest, -box.low[axis], box.high[axis]});
+/// The spacing of doubles at the largest coordinate that the box has, in its own frame or in the world.
+double GetGridStep(const QORPolyBoxf& box, const QORMathTransformation& position) {
+  double largest = 0.0;
+  for (int axis = 0; axis < 3; ++axis) largest = std::max<double>({largest, -box.low[axis], box.high[axis]});
+  largest = std::max(largest, largest * position.GetLargestStretch() + position.GetVector().Norm());
   QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
   arithmetic.SetMaxCoord(largest);
   return arithmetic.GetStep();
@@ -59,11 +60,12 @@ std::mutex& GetClosureMutex(const void* element) {
 QORPolyInterfDecoratedPolyBody::QORPolyInterfDecoratedPolyBody(
     const QORBVHNodeConst& node, QORPolyInterfDecoratedTree& tree,
     QORPolyInterfClashContactOper::AccuracyChooser* chooser, const QORTolerance& tolerance)
-    : _node(node), _element(QORPolyBVHAttribute::Get(node)), _tree(tree), _tolerance(tolerance) {
+    : _node(node),
+      _element(QORPolyBVHAttribute::Get(node)),
+      _tree(tree),
+      _chooser(chooser),
+      _tolerance(tolerance) {
   ComputeAbsolutePosition();
-  if (!GetPolyBody()) return;
-  const double sag = QORPolyGetSag(*GetPolyBody());
-  _accuracy = std::max(GetGridStep(node.GetBox()), chooser ? chooser->ChooseAccuracy(sag) : sag);
 }
 
 QORPolyInterfDecoratedPolyBody::~QORPolyInterfDecoratedPolyBody() = default;
@@ -79,6 +81,10 @@ const QORMathTransformation& QORPolyInterfDecoratedPolyBody::GetTreeTransformati
 void QORPolyInterfDecoratedPolyBody::ComputeAbsolutePosition() {
   const QORMathTransformation* const own = _element ? _element->GetPosition() : nullptr;
   _position = own ? GetTreeTransformation() * *own : GetTreeTransformation();
+  if (!GetPolyBody()) return;
+  const double sag = QORPolyGetSag(*GetPolyBody()) * _position.GetLargestStretch();
+  _accuracy = std::max(GetGridStep(_node.GetBox(), GetTreeTransformation()),
+                       _chooser ? _chooser->ChooseAccuracy(sag) : sag);
 }
 
 void QORPolyInterfDecoratedPolyBody::Move(const QORMathTransformation& motion) {

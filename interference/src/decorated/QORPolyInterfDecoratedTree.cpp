@@ -1,6 +1,7 @@
 #include "QORPolyInterfDecoratedTree.h"
 
 #include "BodyNodes.h"
+#include "QORPolyBVProperties.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyInterfDecoratedObjectsVisitor.h"
 
@@ -32,20 +33,29 @@ QORPolyInterfDecoratedPolyBody* QORPolyInterfDecoratedTree::GetCorrespondingPoly
   return _bodies.GetValue(_bodies.Size() - 1).get();
 }
 
+double QORPolyInterfDecoratedTree::GetRadius() const {
+  const QORBVHNodeConst* const root = GetTreeRoot();
+  return root ? QORPolyBVProperties::GetRadius(*root->GetBoundingVolume()) * _position.GetLargestStretch()
+              : 0.0;
+}
+
 double QORPolyInterfDecoratedTree::GetAdditionalContactTolerance(const QORBVHTree& tree,
-                                                                 AccuracyChooser* chooser) {
-  return chooser && tree.GetRoot() ? GetAdditionalContactTolerance(*tree.GetRoot(), *chooser) : 0.0;
+                                                                 AccuracyChooser* chooser,
+                                                                 const QORMathTransformation& position) {
+  return chooser && tree.GetRoot() ? GetAdditionalContactTolerance(*tree.GetRoot(), *chooser, position) : 0.0;
 }
 
 double QORPolyInterfDecoratedTree::GetAdditionalContactTolerance(const QORBVHNodeConst& node,
-                                                                 AccuracyChooser& chooser) {
+                                                                 AccuracyChooser& chooser,
+                                                                 const QORMathTransformation& position) {
   if (IsPolyBodyNode(node)) {
-    const double sag = QORPolyGetSag(*QORPolyBVHAttribute::Get(node)->GetPolyBody());
+    const double stretch = (position * GetOwnPosition(node)).GetLargestStretch();
+    const double sag = QORPolyGetSag(*QORPolyBVHAttribute::Get(node)->GetPolyBody()) * stretch;
     return chooser.ChooseAccuracy(sag) - sag;
   }
   double largest = 0.0;
   for (const QORBVHNodeConst& child : node.GetChildren())
-    largest = std::max(largest, GetAdditionalContactTolerance(child, chooser));
+    largest = std::max(largest, GetAdditionalContactTolerance(child, chooser, position));
   return largest;
 }
 

@@ -6,6 +6,7 @@
 #include "NormalClusters.h"
 #include "QORPolyBVProperties.h"
 #include "QORPolyBodyInclusion.h"
+#include "QORPolyInterfDecoratedTree.h"
 #include "QORPolyInterfFaceGroups.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
 
@@ -138,8 +139,8 @@ std::optional<QORMathPoint> QORPolyInterfInclusionTester::FindInnerTestPoint(int
   // of its surface would count as inside.
   double accuracy = 0.0;
   for (const QORPolyInterfDecoratedPolyBody* const each : _bodies) {
-    const double radius = QORPolyBVProperties::GetRadius(*each->GetCorrespondingNode().GetBoundingVolume());
-    accuracy = std::max({accuracy, each->GetAccuracy(), radius * body.GetTolerance().GetRelativeFactor()});
+    const double rounding = each->GetTree().GetRadius() * body.GetTolerance().GetRelativeFactor();
+    accuracy = std::max({accuracy, each->GetAccuracy(), rounding});
   }
   QORPolyInterferenceDecoratedMesh& mesh = *surface->CastAsDecoMesh();
   for (const QORPolyInterfDecoratedTriangle& triangle : mesh.GetTriangles()) {

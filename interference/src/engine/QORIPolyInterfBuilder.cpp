@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "QORIPolyInterfInputCoupleFilter.h"
-#include "QORPolyBVProperties.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyInterfDepthPenetrationOperator.h"
 #include "QORPolyMathGeoDistanceUtil.h"
@@ -61,8 +60,7 @@ Answer QORIPolyInterfBuilder::ProcessDecoratedTrees(Tree& first, Tree& second) {
   _failure = S_OK;
   double scale = 0.0;
   for (int side = 0; side < 2; ++side) {
-    scale =
-        std::max(scale, QORPolyBVProperties::GetRadius(*_trees[side]->GetTreeRoot()->GetBoundingVolume()));
+    scale = std::max(scale, _trees[side]->GetRadius());
     _bodies[side] = nullptr;
     _isNotInside[side] = false;
     _metNodes[side].RemoveAll();

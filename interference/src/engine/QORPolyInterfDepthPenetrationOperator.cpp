@@ -80,10 +80,9 @@ HRESULT QORPolyInterfDepthPenetrationOperator::Run() {
     return E_FAIL;
   double volumes[2], radii[2];
   for (int side = 0; side < 2; ++side) {
-    const QORPolyBoundingVolume& box = *_trees[side]->GetTreeRoot()->GetBoundingVolume();
-    volumes[side] = QORPolyBVProperties::GetVolume(box);
-    radii[side] =
-        QORPolyBVProperties::GetRadius(box) * _trees[side]->GetCurrentPosition().GetLargestStretch();
+    volumes[side] = QORPolyBVProperties::GetVolume(*_trees[side]->GetTreeRoot()->GetBoundingVolume()) *
+                    std::abs(_trees[side]->GetCurrentPosition().GetMatrix().Determinant());
+    radii[side] = _trees[side]->GetRadius();
   }
   _moving = volumes[0] < volumes[1] ? 0 : 1;
   _start = _trees[_moving]->GetCurrentPosition();
