@@ -31,6 +31,7 @@ class QORPolyBodyCellContactOperator::Impl {
   HRESULT ComputeOverlapInfo();
 
   const QORPolyBodyCellContactOptions _options;
+  QORPolyBodyCellContactOptions _inFrame;  ///< the same with the contact tolerance in the overlay's frame
   std::shared_ptr<QORIPolyCellContactJsonReplay> _recorder;  ///< null unless runs are recorded
   std::shared_ptr<QORPolyBodyOverlayOptions> _overlayOptions;
   std::shared_ptr<QORPolyBodyOverlay> _overlay;

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -10,6 +11,10 @@
 #include "QORResult.h"
 
 class QORPolyBodyCellContactOptions;
+
+namespace PolyOverlay::CellContact {
+class MeasuredFace;
+}
 
 /// Turns the places where triangles and bars of an overlay touch cells of other bodies into one record for
 /// each two cells that touch.
@@ -56,8 +61,9 @@ class QORPolyCellContactTriangleOverlap {
   };
 
   /// Neither is owned.
-  QORPolyCellContactTriangleOverlap(QORPolyBodyOverlay& overlay, const QORPolyBodyCellContactOptions& options)
-      : _overlay(overlay), _options(options) {}
+  QORPolyCellContactTriangleOverlap(QORPolyBodyOverlay& overlay,
+                                    const QORPolyBodyCellContactOptions& options);
+  ~QORPolyCellContactTriangleOverlap();
 
   /// Returns S_FALSE, and enters nothing, for a cell beside that of the triangle.
   HRESULT AddTriangleContact(QORPolyOverlayTriangle* triangle, QORPolyOverlayCell* cell, const Tips& tips);
@@ -92,7 +98,6 @@ class QORPolyCellContactTriangleOverlap {
   HRESULT FilterRecords(const Filter& filter);
   HRESULT FilterFaceContact(const FaceQueries& queries, CellPairContact& record) const;
   HRESULT FilterEdgeContact(const EdgeQueries& queries, CellPairContact& record) const;
-  double GetFaceArea(const QORPolyOverlayFace* face);
 
   QORPolyBodyOverlay& _overlay;
   const QORPolyBodyCellContactOptions& _options;
@@ -101,5 +106,6 @@ class QORPolyCellContactTriangleOverlap {
   std::vector<EdgeBarCellContact> _bars;
   Poly::Map<int, int> _barIndex;
   std::vector<CellPairContact> _records;
-  std::map<unsigned, double> _faceAreas;  ///< by the id of the face; complete before the threads read it
+  /// By the id of the face; complete before the threads read it.
+  std::map<unsigned, std::unique_ptr<PolyOverlay::CellContact::MeasuredFace>> _faces;
 };

@@ -58,7 +58,68 @@ struct PatchSide {
   int first, second, count;
 };
 
-double ComputeExtent(const OverlapRegion& region) {
+/// Calls `visit` for each two neighbouring points of a curve until it returns false.
+template <class Visitor>
+bool ForEachChord(const OverlapContactGeo& geometry, const QORPolyBodyCellContact::CurveGeo& curve,
+                  const Visitor& visit) {
+  const std::vector<int>& points = curve.Indices;
+  for (std::size_t i = curve.Closed ? 0 : 1; i < points.size(); ++i)
+    if (!visit(geometry.Points[points[i == 0 ? points.size() - 1 : i - 1]], geometry.Points[points[i]]))
+      return false;
+  return true;
+}
+
+}  // namespace
+
+MeasuredFace::MeasuredFace(const QORPolyOverlayFace& face)
+    : _area(ComputeSurfaceMeasure(*face.mesh)), _tree([this](int item, QORMathPoint corners[3]) {
+        corners[0] = _bars[item][0];
+        corners[1] = corners[2] = _bars[item][1];
+        return 0;
+      }) {
+  for (const QORPolyEdge* const edge : face.GetPolyFace()->GetEdges()) {
+    const QORPolyOverlayEdge* const cell = face.operand->FindEdge(edge);
+    if (!cell || !cell->curve) continue;
+    const QORIPolyCurve& curve = *cell->curve;
+    QORMathPoint previous, position;
+    curve.GetVertexPosition(curve.IsClosed() ? curve.GetLastVertex() : curve.GetFirstVertex(), previous);
+    for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+      curve.GetVertexPosition(vertex, position);
+      if (curve.IsClosed() || vertex != curve.GetFirstVertex()) _bars.push_back({previous, position});
+      previous = position;
+    }
+  }
+  _code = _tree.Build(static_cast<int>(_bars.size()), Poly::CallingThread);
+}
+
+bool MeasuredFace::IsChordOnBorder(const ContactPoint& a, const ContactPoint& b, double tolerance,
+                                   PieceTree::Found& found) const {
+  if (a.GetDimension() < 2 && b.GetDimension() < 2) {
+    const QORPolyOverlayElement *const first = GetExplicitTip(a.Tip), *const second = GetExplicitTip(b.Tip);
+    if (first && second &&
+        (first == second || IsSubElementOf(first, second) || IsSubElementOf(second, first)))
+      return true;
+  }
+  return IsLineNearBorder(a.GetPosition(), b.GetPosition(), 2 * tolerance, found);
+}
+
+bool MeasuredFace::IsLineNearBorder(const QORMathPoint& from, const QORMathPoint& to, double distance,
+                                    PieceTree::Found& found) const {
+  constexpr int NbSteps = 6;
+  for (int i = 0; i <= NbSteps; ++i) {
+    const QORMathPoint point = Interpolate(from, to, static_cast<double>(i) / NbSteps);
+    const QORMathPoint corners[3] = {point, point, point};
+    _tree.FindNear(corners, distance, AllGroups, found);
+    if (std::ranges::none_of(found.items, [&](int bar) {
+          return GetSquareDistance(point, _bars[bar]) <= distance * distance;
+        }))
+      return false;
+  }
+  return true;
+}
+
+double MeasuredFace::ComputeExtent(const OverlapRegion& region, double tolerance,
+                                   PieceTree::Found& found) const {
   const QORIPolyMesh& mesh = *region.Mesh;
   std::vector<PatchSide> sides;
   for (int triangle = 1; triangle <= mesh.GetMaxTriangleIndex(); ++triangle) {
@@ -84,9 +145,11 @@ double ComputeExtent(const OverlapRegion& region) {
     mesh.GetVertexPosition(vertex, position);
     return position;
   };
+  // A side that runs across the face may have both of its ends on the border, too.
   const auto isOnFaceBorder = [&](const PatchSide& side) {
     return side.count != 0 && region.FaceBorderVertices.contains(side.first) &&
-           region.FaceBorderVertices.contains(side.second);
+           region.FaceBorderVertices.contains(side.second) &&
+           IsLineNearBorder(getPosition(side.first), getPosition(side.second), tolerance, found);
   };
   std::vector<Segment> border;
   std::set<int> isolated = region.FaceBorderVertices;
@@ -116,96 +179,22 @@ double ComputeExtent(const OverlapRegion& region) {
   return meter.GetSquare();
 }
 
-/// The bars of the edges around a face.
-class FaceBorder {
- public:
-  explicit FaceBorder(const QORPolyOverlayFace& face)
-      : _tree([this](int item, QORMathPoint corners[3]) {
-          corners[0] = _bars[item][0];
-          corners[1] = corners[2] = _bars[item][1];
-          return 0;
-        }) {
-    for (const QORPolyEdge* const edge : face.GetPolyFace()->GetEdges()) {
-      const QORPolyOverlayEdge* const cell = face.operand->FindEdge(edge);
-      if (!cell || !cell->curve) continue;
-      const QORIPolyCurve& curve = *cell->curve;
-      QORMathPoint previous, position;
-      curve.GetVertexPosition(curve.IsClosed() ? curve.GetLastVertex() : curve.GetFirstVertex(), previous);
-      for (const int vertex : QORPolyCurveVertexIterator(curve)) {
-        curve.GetVertexPosition(vertex, position);
-        if (curve.IsClosed() || vertex != curve.GetFirstVertex()) _bars.push_back({previous, position});
-        previous = position;
-      }
-    }
-  }
-  FaceBorder(const FaceBorder&) = delete;
-
-  HRESULT Build() { return _tree.Build(static_cast<int>(_bars.size()), Poly::CallingThread); }
-
-  /// Returns true if all of the way between two points of a curve lies within twice the tolerance.
-  bool IsChordOnBorder(const ContactPoint& a, const ContactPoint& b, double tolerance) {
-    if (a.GetDimension() < 2 && b.GetDimension() < 2) {
-      const QORPolyOverlayElement *const first = GetExplicitTip(a.Tip), *const second = GetExplicitTip(b.Tip);
-      if (first && second &&
-          (first == second || IsSubElementOf(first, second) || IsSubElementOf(second, first)))
-        return true;
-    }
-    constexpr int NbSteps = 6;
-    const QORMathPoint from = a.GetPosition(), to = b.GetPosition();
-    for (int i = 0; i <= NbSteps; ++i)
-      if (!IsPointNearBorder(Interpolate(from, to, static_cast<double>(i) / NbSteps), tolerance))
-        return false;
-    return true;
-  }
-
- private:
-  bool IsPointNearBorder(const QORMathPoint& point, double tolerance) {
-    const QORMathPoint corners[3] = {point, point, point};
-    _tree.FindNear(corners, 2 * tolerance, AllGroups, _found);
-    return std::ranges::any_of(_found.items, [&](int bar) {
-      return GetSquareDistance(point, _bars[bar]) <= 4 * tolerance * tolerance;
-    });
-  }
-
-  std::vector<Segment> _bars;
-  PieceTree _tree;
-  PieceTree::Found _found;
-};
-
-/// Calls `visit` for each two neighbouring points of a curve until it returns false.
-template <class Visitor>
-bool ForEachChord(const OverlapContactGeo& geometry, const QORPolyBodyCellContact::CurveGeo& curve,
-                  const Visitor& visit) {
-  const std::vector<int>& points = curve.Indices;
-  for (std::size_t i = curve.Closed ? 0 : 1; i < points.size(); ++i)
-    if (!visit(geometry.Points[points[i == 0 ? points.size() - 1 : i - 1]], geometry.Points[points[i]]))
-      return false;
-  return true;
-}
-
-}  // namespace
-
-HRESULT ComputeFaceSideInfo(const QORPolyOverlayFace& face, double faceArea,
-                            const OverlapContactGeo& geometry, double tolerance,
-                            ContactSideMeasure& measure) {
+void MeasuredFace::Measure(const OverlapContactGeo& geometry, double tolerance,
+                           ContactSideMeasure& measure) const {
+  PieceTree::Found found;
   double area = 0;
   measure.extent = 0;
   for (const OverlapRegion& region : geometry.Overlaps) {
     area += ComputeSurfaceMeasure(*region.Mesh);
-    measure.extent = std::max(measure.extent, ComputeExtent(region));
+    measure.extent = std::max(measure.extent, ComputeExtent(region, tolerance, found));
   }
-  measure.ratio = area > faceArea ? 1 : faceArea == 0 ? 0 : area / faceArea;
-
-  measure.flag = false;
-  if (geometry.Curves.empty()) return S_OK;
-  FaceBorder border(face);
-  if (const HRESULT code = border.Build(); FAILED(code)) return code;
-  measure.flag = std::ranges::all_of(geometry.Curves, [&](const QORPolyBodyCellContact::CurveGeo& curve) {
+  measure.ratio = area > _area ? 1 : _area == 0 ? 0 : area / _area;
+  const auto isOnBorder = [&](const QORPolyBodyCellContact::CurveGeo& curve) {
     return ForEachChord(geometry, curve, [&](const ContactPoint& a, const ContactPoint& b) {
-      return border.IsChordOnBorder(a, b, tolerance);
+      return IsChordOnBorder(a, b, tolerance, found);
     });
-  });
-  return S_OK;
+  };
+  measure.flag = !geometry.Curves.empty() && std::ranges::all_of(geometry.Curves, isOnBorder);
 }
 
 void ComputeEdgeSideInfo(const QORPolyOverlayEdge& edge, const OverlapContactGeo& geometry, double tolerance,

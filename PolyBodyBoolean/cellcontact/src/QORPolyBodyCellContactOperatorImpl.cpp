@@ -1,5 +1,7 @@
 #include "QORPolyBodyCellContactOperatorImpl.h"
 
+#include <cmath>
+
 #include "IntersectionReader.h"
 #include "PolyHWOOffsetFirstContactDetection.h"
 #include "PolyHWOPatchInfo.h"
@@ -48,7 +50,9 @@ QORPolyBodyCellContact::ContactGeo MakeContactGeo(const OverlapContactGeo& side,
 const char* QORIPolyCellContactJsonReplay::GetName() { return "QORPolyBodyCellContact"; }
 
 QORPolyBodyCellContactOperator::Impl::Impl(const QORPolyBodyCellContactOptions& options)
-    : _options(options), _recorder(PolyJSON::Replay::NewRecorder<QORIPolyCellContactJsonReplay>()) {}
+    : _options(options),
+      _inFrame(options),
+      _recorder(PolyJSON::Replay::NewRecorder<QORIPolyCellContactJsonReplay>()) {}
 
 QORPolyBodyCellContactOperator::Impl::~Impl() { Clear(); }
 
@@ -66,6 +70,13 @@ HRESULT QORPolyBodyCellContactOperator::Impl::ComputeContacts(
     std::span<const QORPolyBodyOperandInfo> operands) {
   Clear();
   if (_recorder) _recorder->RecordInputs(operands, _options);
+  const double tolerance = _options.GetContactTolerance();
+  if (!(tolerance >= 0) || !std::isfinite(tolerance)) return E_INVALIDARG;
+  // The overlay stands in the frame of the first operand.
+  const QORMathTransformation* const frame = operands.empty() ? nullptr : operands[0].transformation;
+  _inFrame.SetContactTolerance(0);  // which leaves the resolution
+  _inFrame.SetContactTolerance(tolerance / (frame ? frame->GetLargestStretch() : 1.0) -
+                               _inFrame.GetContactTolerance());
   HRESULT code = CreateOverlay(operands);
   if (SUCCEEDED(code)) code = DetectContacts();
   return FAILED(code) ? code : ComputeOverlapInfo();
@@ -75,9 +86,9 @@ HRESULT QORPolyBodyCellContactOperator::Impl::CreateOverlay(
     std::span<const QORPolyBodyOperandInfo> operands) {
   if (QORPolyBodyOverlayDebug::Level() != 0) _debug = std::make_unique<QORPolyOverlayDebug>(nullptr);
   _overlayOptions = std::make_shared<QORPolyBodyOverlayOptions>();
-  _overlayOptions->SetSoftwareConfiguration(_options.GetSoftwareConfiguration().get());
-  _overlayOptions->SetGMTolerance(_options.GetGMTolerance());
-  _overlayOptions->SetOverlayingTolerance(_options.GetContactTolerance());
+  _overlayOptions->SetSoftwareConfiguration(_inFrame.GetSoftwareConfiguration().get());
+  _overlayOptions->SetGMTolerance(_inFrame.GetGMTolerance());
+  _overlayOptions->SetOverlayingTolerance(_inFrame.GetContactTolerance());
   _overlayOptions->SetAcceptNonManifoldElement(true);
   _overlayOptions->SetRemoveNonManifoldInnerFaceBar(false);
   const HRESULT code = ComputeOverlayRange(
@@ -93,31 +104,31 @@ HRESULT QORPolyBodyCellContactOperator::Impl::CreateOverlay(
 }
 
 HRESULT QORPolyBodyCellContactOperator::Impl::DetectContacts() {
-  const double tolerance = _options.GetContactTolerance();
+  const double tolerance = _inFrame.GetContactTolerance();
   const auto patches = std::make_shared<Poly::HWO::OverlayPatchInfo>();
   for (QORPolyOverlayOperand* const operand : _overlay->GetOperands()) {
     std::shared_ptr<Poly::HWO::OperandPatchInfo> own;
     if (const HRESULT code =
-            Poly::HWO::BuildOperandPatchInfo(*operand, tolerance / 2, _options.GetOffsetSign(),
-                                             *_options.GetGMTolerance(), patches->GetNbPatches(), own);
+            Poly::HWO::BuildOperandPatchInfo(*operand, tolerance / 2, _inFrame.GetOffsetSign(),
+                                             *_inFrame.GetGMTolerance(), patches->GetNbPatches(), own);
         FAILED(code))
       return code;
     patches->Merge(*own);
   }
 
-  _overlaps = std::make_unique<QORPolyCellContactTriangleOverlap>(*_overlay, _options);
-  IntersectionReader reader(*_overlay, _options, *_overlaps);
+  _overlaps = std::make_unique<QORPolyCellContactTriangleOverlap>(*_overlay, _inFrame);
+  IntersectionReader reader(*_overlay, _inFrame, *_overlaps);
   Poly::HWO::OffsetFirstContactDetection detection(*_overlay, patches);
   detection.skipsVertexProximity = true;
   detection.excludesSameCell = true;
-  detection.SetOffsetSign(_options.GetOffsetSign());
+  detection.SetOffsetSign(_inFrame.GetOffsetSign());
   detection.SetContactCallback([&](ContactRecord& intersection) { return reader.Read(intersection); });
   return detection.Run(tolerance);
 }
 
 HRESULT QORPolyBodyCellContactOperator::Impl::ComputeOverlapInfo() {
   if (const HRESULT code = _overlaps->ComputeOverlapContactInfo(false); FAILED(code)) return code;
-  const double squareTolerance = _options.GetContactTolerance() * _options.GetContactTolerance();
+  const double squareTolerance = _inFrame.GetContactTolerance() * _inFrame.GetContactTolerance();
   _overlaps->IterateOnContactInfo(
       [&](const CellPair& pair, const QORPolyCellContactTriangleOverlap::ContactSideMeasure* measures) {
         ContactEntry& entry = _contacts[pair];

@@ -51,6 +51,12 @@ HRESULT RunQueries(std::vector<Query>& queries, std::vector<Item>& items,
 
 }  // namespace
 
+QORPolyCellContactTriangleOverlap::QORPolyCellContactTriangleOverlap(
+    QORPolyBodyOverlay& overlay, const QORPolyBodyCellContactOptions& options)
+    : _overlay(overlay), _options(options) {}
+
+QORPolyCellContactTriangleOverlap::~QORPolyCellContactTriangleOverlap() = default;
+
 HRESULT QORPolyCellContactTriangleOverlap::AddTriangleContact(QORPolyOverlayTriangle* triangle,
                                                               QORPolyOverlayCell* cell, const Tips& tips) {
   if (!triangle || !cell) return E_FAIL;
@@ -140,8 +146,12 @@ HRESULT QORPolyCellContactTriangleOverlap::MergeFaceResults(const FaceQueries& q
     for (const auto& [pair, sides] : query.results) _records.emplace_back(pair);
   SortRecords();
   for (const CellPairContact& record : _records)
-    for (const QORPolyOverlayCell* const cell : record.cells.Cells)
-      if (const QORPolyOverlayFace* const face = cell->AsFace()) GetFaceArea(face);
+    for (const QORPolyOverlayCell* const cell : record.cells.Cells) {
+      const QORPolyOverlayFace* const face = cell->AsFace();
+      if (!face || _faces.contains(face->id)) continue;
+      const auto& measured = _faces[face->id] = std::make_unique<MeasuredFace>(*face);
+      if (const HRESULT code = measured->GetCode(); FAILED(code)) return code;
+    }
   return FilterRecords([&](CellPairContact& record) { return FilterFaceContact(queries, record); });
 }
 
@@ -162,15 +172,13 @@ HRESULT QORPolyCellContactTriangleOverlap::FilterFaceContact(const FaceQueries& 
     OverlapMergeResult merged;
     MergeFaceOverlapSide(queries, record.cells, side, merged);
     OverlapContactGeo& geometry = record.geometries[side];
-    HRESULT code = BuildOverlapGeo(*this, merged, geometry);
-    if (FAILED(code)) return code;
+    if (const HRESULT code = BuildOverlapGeo(*this, merged, geometry); FAILED(code)) return code;
     if (geometry.Overlaps.empty() && !_options.IsAllowedContact(QORPolyBodyCellContactOptions::Curves)) {
       record.keep = false;
       break;
     }
     ContactSideMeasure& measure = record.measures[side];
-    code = ComputeFaceSideInfo(*face, _faceAreas.at(face->id), geometry, tolerance, measure);
-    if (FAILED(code)) return code;
+    _faces.at(face->id)->Measure(geometry, tolerance, measure);
     const bool keepsOverlaps =
         !geometry.Overlaps.empty() && ((measure.ratio >= FullRatio && filter.DoKeepFull(1)) ||
                                        filter.DoKeepBorder(2, 1) || measure.extent >= tolerance * tolerance);
@@ -194,12 +202,6 @@ HRESULT QORPolyCellContactTriangleOverlap::FilterEdgeContact(const EdgeQueries& 
     if (!isFull && !filter.DoKeepBorder(1, 1) && measure.flag) record.keep = false;
   }
   return S_OK;
-}
-
-double QORPolyCellContactTriangleOverlap::GetFaceArea(const QORPolyOverlayFace* face) {
-  const auto [place, isNew] = _faceAreas.try_emplace(face->id);
-  if (isNew) place->second = ComputeSurfaceMeasure(*face->mesh);
-  return place->second;
 }
 
 void QORPolyCellContactTriangleOverlap::IterateOnContactInfo(

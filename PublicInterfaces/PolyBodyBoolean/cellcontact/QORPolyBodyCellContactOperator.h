@@ -22,8 +22,8 @@ class QORPolyBodyNaryObserver;
 ///       });
 ///
 /// The bodies are not changed. They and their transformations must outlive the use of the operator. Copies of
-/// an operator share one state. It is used from one thread, and may itself use several; the result does not
-/// depend on them.
+/// an operator share one state; one that was moved from answers E_FAIL. It is used from one thread, and may
+/// itself use several; the result does not depend on them.
 class QOR_EXPORT QORPolyBodyCellContactOperator {
  public:
   using ContactVisitor = std::function<HRESULT(const QORPolyBodyCellContact::CellContact&)>;
@@ -31,6 +31,7 @@ class QOR_EXPORT QORPolyBodyCellContactOperator {
   explicit QORPolyBodyCellContactOperator(const QORPolyBodyCellContactOptions& options);
 
   /// Forgets what an earlier call has found. All tags must differ. After a failure there are no contacts.
+  /// E_INVALIDARG for a contact tolerance that is negative or not finite.
   HRESULT ComputeContacts(std::span<const QORPolyBodyOperandInfo> operands);
   /// Looks for contacts between cells of one body. The transformation may be null.
   HRESULT ComputeContacts(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);

@@ -130,17 +130,39 @@ TEST(CellContact, CurvesAreWhereCellsTouchAlongALine) {
 }
 
 TEST(CellContact, TheFilterDropsWhatIsNarrowerThanTheTolerance) {
-  ContactScene scene = MakeStack(0.995, 0);
-  scene.options.SetContactTolerance(0.001);
-  CellContacts contacts;
-  ASSERT_EQ(scene.Compute(contacts), S_OK);
-  EXPECT_EQ(Summarise(contacts), (Summary{{2, 2, 5, 5}}));
-  EXPECT_FALSE(contacts[0].Infos[0].BelowTolerance);
   QORPolyBodyCellContactFilter filter;
-  filter.SetKeepBorder(2, 0, false);
-  scene.options.SetFilter(filter);
-  ASSERT_EQ(scene.Compute(contacts), S_OK);
-  EXPECT_EQ(contacts.size(), 1u) << "it reaches farther from the border than the tolerance";
+  filter.SetKeepBorder(2, 1, false);
+  // A box of depth 0.4 stands on its edge in the middle of a table. The strip beside the edge that counts as
+  // in contact is the wider the flatter the box stands.
+  for (const double degrees : {10.0, 30.0}) {
+    ContactScene scene;
+    scene.Add(Box({0, 0, 0}, {1, 1, 1}));
+    const QORMathTransformation tilt(-degrees * QORPI / 180,
+                                     QORMathLine(QORMathPoint(0.5, 0.5, 1), QORMathVector(0, 1, 0)));
+    scene.Add(MakeSolid(Box({0.5, 0.3, 1}, {1.5, 0.7, 2})), tilt);
+    scene.options.SetContactTolerance(0.1);
+    CellContacts contacts;
+    ASSERT_EQ(scene.Compute(contacts), S_OK);
+    ASSERT_EQ(contacts.size(), 1u);
+    const double width = GetArea(contacts[0].Geos[1]) / 0.4;
+    const bool isNarrow = width < scene.options.GetContactTolerance();
+    EXPECT_EQ(isNarrow, degrees == 30);
+    EXPECT_EQ(contacts[0].Infos[1].BelowTolerance, isNarrow) << width;
+    scene.options.SetFilter(filter);
+    ASSERT_EQ(scene.Compute(contacts), S_OK);
+    EXPECT_EQ(contacts.empty(), isNarrow) << width;
+  }
+  // The third side of a covered corner runs across the face, though both of its ends lie on the border.
+  for (const double angle : {0.0, QORPI / 2}) {
+    ContactScene scene;
+    const QORMathTransformation turn(angle, QORMathLine(QORMathPoint(0.5, 0.5, 0), QORMathVector(0, 0, 1)));
+    scene.Add(Moved(Box({0, 0, 0}, {1, 1, 1}), turn));
+    scene.Add(Prism({{-1, -1}, {1.9, -1}, {-1, 1.9}}, 1, 2));
+    scene.options.SetFilter(filter);
+    CellContacts contacts;
+    ASSERT_EQ(scene.Compute(contacts), S_OK);
+    EXPECT_NEAR(GetAreas(contacts)[std::pair(1, 2)], 0.405, 1e-9);
+  }
 }
 
 TEST(CellContact, TheSideOfTheMaterialCanBeChosen) {
@@ -230,6 +252,13 @@ TEST(CellContact, BadInputIsRefused) {
   operands[1] = {nullptr, nullptr, 5};
   EXPECT_LT(finder.ComputeContacts(operands), 0);
   EXPECT_EQ(finder.ComputeContacts({}), E_FAIL);
+  for (const double tolerance : {-1.0, HUGE_VAL, std::nan("")}) {
+    scene.options.SetContactTolerance(tolerance);
+    EXPECT_EQ(QORPolyBodyCellContactOperator(scene.options).ComputeContacts(scene.GetOperands()),
+              E_INVALIDARG);
+  }
+  const QORPolyBodyCellContactOperator moved = std::move(finder);
+  EXPECT_EQ(finder.ComputeContacts(scene.GetOperands()), E_FAIL);
 }
 
 TEST(CellContact, FilterSwitches) {

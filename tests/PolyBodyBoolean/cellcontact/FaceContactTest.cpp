@@ -106,10 +106,17 @@ TEST(FaceContact, ACornerOnADiagonalDoesNotPartTheContact) {
 }
 
 TEST(FaceContact, NothingTouchesBeyondTheTolerance) {
-  for (const double gap : {1.5e-3, 0.1}) {
+  // The lower box may be made in another unit, and come first or last.
+  for (const auto& [gap, unit, isFirst] :
+       {std::tuple(1.5e-3, 1.0, true), {0.1, 1.0, true}, {0.02, 25.4, true}, {0.02, 25.4, false}}) {
     ContactScene scene;
-    scene.Add(Box({0, 0, 0}, {1, 1, 1}));
+    const auto addLower = [&] {
+      scene.Add(MakeSolid(Box({0, 0, 0}, {1 / unit, 1 / unit, 1 / unit})),
+                QORMathTransformation::Scaling(unit));
+    };
+    if (isFirst) addLower();
     scene.Add(Box({0, 0, 1 + gap}, {1, 1, 2}));
+    if (!isFirst) addLower();
     CellContacts contacts;
     EXPECT_GE(scene.Compute(contacts), 0);
     EXPECT_TRUE(contacts.empty());
