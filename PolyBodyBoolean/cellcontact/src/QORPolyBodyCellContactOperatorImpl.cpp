@@ -106,15 +106,10 @@ HRESULT QORPolyBodyCellContactOperator::Impl::CreateOverlay(
 HRESULT QORPolyBodyCellContactOperator::Impl::DetectContacts() {
   const double tolerance = _inFrame.GetContactTolerance();
   const auto patches = std::make_shared<Poly::HWO::OverlayPatchInfo>();
-  for (QORPolyOverlayOperand* const operand : _overlay->GetOperands()) {
-    std::shared_ptr<Poly::HWO::OperandPatchInfo> own;
-    if (const HRESULT code =
-            Poly::HWO::BuildOperandPatchInfo(*operand, tolerance / 2, _inFrame.GetOffsetSign(),
-                                             *_inFrame.GetGMTolerance(), patches->GetNbPatches(), own);
-        FAILED(code))
-      return code;
-    patches->Merge(*own);
-  }
+  if (const HRESULT code = Poly::HWO::BuildOverlayPatchInfo(
+          *_overlay, tolerance / 2, _inFrame.GetOffsetSign(), *_inFrame.GetGMTolerance(), *patches);
+      FAILED(code))
+    return code;
 
   _overlaps = std::make_unique<QORPolyCellContactTriangleOverlap>(*_overlay, _inFrame);
   IntersectionReader reader(*_overlay, _inFrame, *_overlaps);

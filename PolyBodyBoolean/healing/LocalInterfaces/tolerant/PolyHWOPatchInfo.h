@@ -11,6 +11,8 @@ class QORTolerance;
 
 namespace Poly::HWO {
 
+class OverlayPatchInfo;
+
 /// The tolerant patches of one operand, numbered from a given id.
 class OperandPatchInfo : public IPatchInfo {
  public:
@@ -25,7 +27,11 @@ class OperandPatchInfo : public IPatchInfo {
   friend class OverlayPatchInfo;
   friend HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand&, double, int, const QORTolerance&, unsigned,
                                        std::shared_ptr<OperandPatchInfo>&);
+  friend HRESULT BuildOverlayPatchInfo(QORPolyBodyOverlay&, double, int, const QORTolerance&,
+                                       OverlayPatchInfo&);
 
+  HRESULT FindSelfIntersections(const QORPolyOverlayOperand& operand, double distance, int offsetSign,
+                                const QORTolerance& tolerance);
   HRESULT BuildPatches(const QORPolyOverlayOperand& operand);
 
   unsigned _firstId;
@@ -48,5 +54,8 @@ class OverlayPatchInfo final : public OperandPatchInfo {
 HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand& operand, double distance, int offsetSign,
                               const QORTolerance& tolerance, unsigned firstId,
                               std::shared_ptr<OperandPatchInfo>& info);
+/// The same for all operands. They are tested on several threads.
+HRESULT BuildOverlayPatchInfo(QORPolyBodyOverlay& overlay, double distance, int offsetSign,
+                              const QORTolerance& tolerance, OverlayPatchInfo& info);
 
 }  // namespace Poly::HWO

@@ -74,6 +74,7 @@ class ThicknessSelfIntersectionObserver final : public QORPolyBodySelfClearanceO
 };
 
 HRESULT MakeFacesManifold(QORPolyOverlayOperand& operand) {
+  if (!operand.BuildPolyBody()) return E_FAIL;
   Poly::Overlay::ElementsList changes(*operand.overlay);
   const HRESULT code = QORPolyOverlayMakeManifold(operand).RunFaces(/*repairFlag=*/true);
   changes.DetachObserver();
@@ -84,6 +85,7 @@ HRESULT MakeFacesManifold(QORPolyOverlayOperand& operand) {
 HRESULT GetThicknessSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, double distance,
                                               int offsetSign, const QORTolerance& tolerance,
                                               std::set<Poly::Triangle>& triangles) {
+  if (operand.faces.empty()) return S_OK;
   QORPolyBodyThicknessOperator thickness;
   thickness.SetOrthogonalBorderShift(true);
   thickness.CleanInvalidityInput(false);
@@ -169,18 +171,46 @@ void OverlayPatchInfo::Merge(OperandPatchInfo& operand) {
   std::copy(operand._sizes.begin(), operand._sizes.end(), _sizes.begin() + operand._firstId);
 }
 
+HRESULT OperandPatchInfo::FindSelfIntersections(const QORPolyOverlayOperand& operand, double distance,
+                                                int offsetSign, const QORTolerance& tolerance) {
+  const HRESULT code =
+      GetThicknessSelfIntersectionTriangles(operand, distance, offsetSign, tolerance, _selfIntersections);
+  if (SUCCEEDED(code)) GetLocalSelfIntersectionTriangles(operand, distance, offsetSign, _selfIntersections);
+  return code;
+}
+
 HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand& operand, double distance, int offsetSign,
                               const QORTolerance& tolerance, unsigned firstId,
                               std::shared_ptr<OperandPatchInfo>& info) {
   const auto made = std::make_shared<OperandPatchInfo>(firstId);
-  HRESULT code = operand.BuildPolyBody() ? MakeFacesManifold(operand) : E_FAIL;
-  if (SUCCEEDED(code) && !operand.faces.empty())
-    code = GetThicknessSelfIntersectionTriangles(operand, distance, offsetSign, tolerance,
-                                                 made->_selfIntersections);
+  HRESULT code = MakeFacesManifold(operand);
+  if (SUCCEEDED(code)) code = made->FindSelfIntersections(operand, distance, offsetSign, tolerance);
   if (FAILED(code)) return code;
-  GetLocalSelfIntersectionTriangles(operand, distance, offsetSign, made->_selfIntersections);
   info = made;
   return made->BuildPatches(operand);
+}
+
+HRESULT BuildOverlayPatchInfo(QORPolyBodyOverlay& overlay, double distance, int offsetSign,
+                              const QORTolerance& tolerance, OverlayPatchInfo& info) {
+  const std::vector<QORPolyOverlayOperand*> operands(overlay.GetOperands().begin(),
+                                                     overlay.GetOperands().end());
+  for (QORPolyOverlayOperand* const operand : operands)
+    if (const HRESULT code = MakeFacesManifold(*operand); FAILED(code)) return code;
+
+  std::vector<OperandPatchInfo> infos(operands.size(), OperandPatchInfo(0));
+  std::vector<HRESULT> codes(operands.size());
+  const auto test = [&](std::size_t i, std::size_t, unsigned) {
+    codes[i] = infos[i].FindSelfIntersections(*operands[i], distance, offsetSign, tolerance);
+  };
+  Poly::ForEachRange(operands.size(), 1, test, overlay.GetThreadMode());
+
+  for (std::size_t i = 0; i < operands.size(); ++i) {
+    infos[i]._firstId = info.GetNbPatches();
+    if (SUCCEEDED(codes[i])) codes[i] = infos[i].BuildPatches(*operands[i]);
+    if (FAILED(codes[i])) return codes[i];
+    info.Merge(infos[i]);
+  }
+  return S_OK;
 }
 
 }  // namespace Poly::HWO
