@@ -1,15 +1,20 @@
-// Tells whether two bodies meet, and along which curves.
+// Tells whether two bodies meet, and along which curves, or whether one lies inside the other.
 //
 //   clash FIRST SECOND [X Y Z]     moves the second body by (X, Y, Z) first
 
+#include <algorithm>
 #include <cstdio>
 #include <vector>
 
 #include "MeshBody.h"
 #include "Program.h"
 #include "QORIPolyCurveIterator.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyInclusion.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodySimpleClashOper.h"
+#include "QORPolyFace.h"
 
 namespace {
 
@@ -23,11 +28,24 @@ double GetLength(const QORIPolyCurve& curve) {
   return length;
 }
 
+/// For bodies whose surfaces do not meet, so that one point of each face is enough. The way leads from the
+/// body to where it stands beside the solid.
+bool IsInside(const QORPolyBody& body, const QORMathVector& way, const QORPolyBody& solid,
+              const QORBVHTree& tree) {
+  if (QORPolyBodyIsGeometricallyClosed::IsBodyClosed(solid) != S_OK) return false;  // and has no inside
+  return std::ranges::any_of(body.GetFaces(), [&](const QORPolyFace* face) {
+    QORMathPoint a, b, c;
+    const QORIPolyMesh& mesh = *face->GetMesh();
+    mesh.GetTrianglePoints(*QORIPolyMeshTriangleIterator(mesh), a, b, c);
+    return QORPolyBodyInclusion().IsPointInsidePolyBody(a + way, tree) == S_OK;
+  });
+}
+
 void Clash(const Mesh& firstMesh, const Mesh& secondMesh, const QORMathVector& way) {
   // The trees can be kept and used again as long as the bodies stay as they are.
   const QORPolyBodyBVHTreeBuilder builder;
-  const auto first = builder.Run(MakeBody(firstMesh).get());
-  const auto second = builder.Run(MakeBody(secondMesh).get());
+  const auto firstBody = MakeBody(firstMesh), secondBody = MakeBody(secondMesh);
+  const auto first = builder.Run(firstBody.get()), second = builder.Run(secondBody.get());
   const QORMathTransformation placement(way);
 
   QORPolyBodySimpleClashOper oper;
@@ -36,7 +54,12 @@ void Clash(const Mesh& firstMesh, const Mesh& secondMesh, const QORMathVector& w
   QORPolyBodySimpleClashOper::ClashStatus status;
   Check(oper.Run(QORPolyBodySimpleClashOper::AllCurves, curves, status), "the clash");
 
-  std::printf(status == QORPolyBodySimpleClashOper::Clash ? "clash\n" : "no clash\n");
+  const bool isInside =
+      status != QORPolyBodySimpleClashOper::Clash &&
+      (IsInside(*firstBody, -way, *secondBody, *second) || IsInside(*secondBody, way, *firstBody, *first));
+  std::printf(isInside                                      ? "clash: one lies inside the other\n"
+              : status == QORPolyBodySimpleClashOper::Clash ? "clash\n"
+                                                            : "no clash\n");
   if (!curves) return;
   for (curves->Begin(); !curves->End(); ++*curves)
     std::printf("  %s curve of %.6g mm\n", curves->Get()->IsClosed() ? "closed" : "open",

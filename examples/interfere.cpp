@@ -1,4 +1,5 @@
-// Tells which parts of an assembly clash, and which of the others come too near to each other.
+// Tells which parts of an assembly clash, which touch, and which of the others come too near to each other. A
+// part that lies inside the material of another one clashes with it.
 //
 //   interfere [--clearance D] FILE...     each file is one part; they are numbered from 1
 
@@ -10,7 +11,7 @@
 #include "PolyForEachRange.h"
 #include "Program.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
-#include "QORPolyInterfClashClearanceOper.h"
+#include "QORPolyInterfClashContactClearanceOper.h"
 
 namespace {
 
@@ -29,8 +30,9 @@ zul::SharedPtr<QORPolyInterferenceList> FindInterferences(const std::vector<Mesh
   for (std::size_t i = 0; i < trees.size(); ++i)
     Check(assembly.AddTree(static_cast<int>(i) + 1, trees[i].get()), "adding part " + std::to_string(i + 1));
 
-  QORPolyInterfClashClearanceOper oper;
+  QORPolyInterfClashContactClearanceOper oper(GetTolerance(parts));
   oper.SetFirstOperand(&assembly);
+  oper.DetectInclusion(true);
   oper.SetClearanceTolerance(clearance);
   oper.ComputeMinDistance(true);
   Check(oper.Run(), "the search for interferences");
@@ -52,6 +54,8 @@ void Run(Arguments& arguments) {
     std::printf("%d %d ", record.GetFirstInterferingObjectId(), record.GetSecondInterferingObjectId());
     if (record.GetInterferenceType() == QORIPolyInterference::Clash)
       std::printf("clash\n");
+    else if (record.GetInterferenceType() == QORIPolyInterference::Contact)
+      std::printf("contact\n");
     else
       std::printf("clearance %.12g\n", static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance());
   }
