@@ -63,7 +63,7 @@ class QOR_EXPORT QORPolyInterfClashContactOper : public QORPolyInterfClashOper {
 
   HRESULT RunWithStablityCheck();
   HRESULT CompareWithOffsetList(const QORPolyInterferenceList& list, double offset,
-                                QORPolyInterfWarningList& warnings);
+                                QORPolyInterfWarningList& warnings, QORProgressCallback* progress);
   void CompareWithOffsetList(const QORPolyInterferenceList& list, const QORPolyInterferenceList& offsetList,
                              QORPolyInterfWarningList& warnings);
   void GenerateStabilityWarning(int firstId, int secondId, QORPolyInterfWarningList& warnings);

@@ -93,7 +93,7 @@ class QOR_EXPORT QORPolyInterferenceOper : public QORPolyInterferenceObservable 
   /// Records get all their geometry, the triangles that take part and the positions.
   virtual HRESULT SetFullResultMode(bool on) { return Set(_settings.fullResult, on); }
   virtual bool GetFullResultMode() const { return _settings.fullResult; }
-  /// Each active object of the first operand is also tested against itself.
+  /// Each active object of the first operand is also tested against itself, after the pairs.
   virtual HRESULT ComputeSelfIntersections(bool on) { return Set(_settings.selfIntersections, on); }
   virtual bool IsComputingSelfIntersections() const { return _settings.selfIntersections; }
 
@@ -143,6 +143,8 @@ class QOR_EXPORT QORPolyInterferenceOper : public QORPolyInterferenceObservable 
   virtual HRESULT GuessBestMemoryConsumptionHint(MemoryConsumption& hint);
   virtual const char* GetOperatorName() const { return "QORPolyInterferenceOper"; }
 
+  /// For one step of a run, from and to so many percent of it; null while nobody listens.
+  zul::SharedPtr<QORProgressCallback> GetStep(double from, double to) const;
   /// The frame of every run: hands the recorder all pairs of objects whose boxes come within the tolerance,
   /// and keeps what it has found.
   HRESULT Descent(QORPolyInterferenceRecorder& recorder, double tolerance);
@@ -181,7 +183,8 @@ class QOR_EXPORT QORPolyInterferenceOper : public QORPolyInterferenceObservable 
     bool fullResult = false, selfIntersections = false;
   };
 
-  void AddSelfIntersections();
+  /// The share of the run is in percent.
+  HRESULT AddSelfIntersections(double from, double to);
 
   const QORTolerance& _tolerance;
   Settings _settings;

@@ -72,19 +72,32 @@ double QORPolyInterfClashContactOper::GetAdditionalContactTolerance() const {
 }
 
 HRESULT QORPolyInterfClashContactOper::RunWithStablityCheck() {
-  if (const HRESULT code = StandardRun(); FAILED(code)) return code;
+  // Three runs, of which each is a third of the whole.
+  const zul::SharedPtr<QORProgressCallback> steps[] = {GetStep(0, 100.0 / 3), GetStep(100.0 / 3, 200.0 / 3),
+                                                       GetStep(200.0 / 3, 100)};
+  HRESULT code;
+  {
+    struct Restore {
+      ~Restore() { place = value; }
+      zul::SharedPtr<QORProgressCallback>&place, value;
+    } const restore{_progress, _progress};
+    _progress = steps[0];
+    code = StandardRun();
+  }
+  if (FAILED(code)) return code;
   const zul::SharedPtr<QORPolyInterferenceList> list = GetResult();
   const zul::SharedPtr<QORPolyInterfWarningList> warnings = GetWarnings();
-  for (const double offset : {_sdUnstabilityRatio, -_sdUnstabilityRatio})
-    CompareWithOffsetList(*list, offset, *warnings);
-  return S_OK;
+  code = CompareWithOffsetList(*list, _sdUnstabilityRatio, *warnings, steps[1].get());
+  return FAILED(code) ? code : CompareWithOffsetList(*list, -_sdUnstabilityRatio, *warnings, steps[2].get());
 }
 
 HRESULT QORPolyInterfClashContactOper::CompareWithOffsetList(const QORPolyInterferenceList& list,
                                                              double offset,
-                                                             QORPolyInterfWarningList& warnings) {
+                                                             QORPolyInterfWarningList& warnings,
+                                                             QORProgressCallback* progress) {
   QORPolyInterfScaledAccuracyChooser chooser(1 + offset, GetContactAccuracyChooser());
   QORPolyInterfClashContactOper other(GetTolerance());
+  other.SetProgressCallback(progress);
   other.SetContactAccuracyChooser(&chooser);
   other.StopAtFirstInterference(IsStoppingAtFirstInterference());
   other.StopAtFirstClash(IsStoppingAtFirstClash());
@@ -92,7 +105,7 @@ HRESULT QORPolyInterfClashContactOper::CompareWithOffsetList(const QORPolyInterf
   other.DetectInclusion(IsDetectingInclusion());
   other.CheckWaterTightness(IsCheckingWaterTightness());
   other.EnablePartialGeometricResults(true);
-  other.SetMaximalNumberOfThreads(1);
+  other.SetMaximalNumberOfThreads(GetMaximalNumberOfThreads());
   other.SetFirstOperand(GetFirstOperand());
   other.SetSecondOperand(GetSecondOperand());
   QORRawCollPV filters;

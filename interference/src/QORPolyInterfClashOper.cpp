@@ -37,7 +37,6 @@ HRESULT QORPolyInterfClashOper::RunBuilders(const QORIPolyInterfBuilderFactory& 
   if (!_recorder)
     _recorder = std::make_unique<QORPolyInterferenceRecorder>(GetTolerance(), _configuration.get());
   _recorder->AllowMultithreading(!IsStoppingAtFirstClash() && !IsStoppingAtFirstInterference());
-  _recorder->SetProgressCallback(_progress.get());
   _recorder->SetBuilderFactory(&factory);
   _recorder->SetContactAccuracyChooser(chooser);
   const HRESULT code = Descent(*_recorder, tolerance);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 
 #include "BodyNodes.h"
 #include "PolyForEachRange.h"
@@ -29,24 +30,46 @@ int GetForcedMemoryHint() {
   return hint;
 }
 
-void CheckAgainstItself(const QORBVHNodeConst& node, const QORMathTransformation& position, int id,
-                        const QORPolyInterferenceOper& oper, zul::SharedPtr<QORPolyInterferenceList>& list) {
-  if (!IsPolyBodyNode(node)) {
-    for (const QORBVHNodeConst& child : node.GetChildren())
-      CheckAgainstItself(child, position, id, oper, list);
-    return;
+using SelfObserver = QORPolyInterferenceSelfClearanceObserver;
+
+/// What the bodies of a tree have in common with themselves. Each is checked once, for all objects that have
+/// the tree.
+class SelfChecks {
+ public:
+  explicit SelfChecks(const QORPolyInterferenceOper& oper) : _oper(oper) {}
+
+  HRESULT Add(const QORBVHNodeConst& node, const QORMathTransformation& position, int id,
+              QORProgressCallback* progress, zul::SharedPtr<QORPolyInterferenceList>& list) {
+    HRESULT code = S_OK;
+    if (!IsPolyBodyNode(node)) {
+      for (const QORBVHNodeConst& child : node.GetChildren())
+        code = FirstFailure(code, Add(child, position, id, progress, list));
+      return code;
+    }
+    zul::SharedPtr<SelfObserver>& observer = _known[&node];
+    if (!observer) code = Check(node, progress, observer);
+    const QORMathTransformation placement = position * GetOwnPosition(node);
+    observer->CreateInterferences(list, _oper.GetGranularityLevel(),
+                                  placement == QORMathTransformation() ? nullptr : &placement, id);
+    return code;
   }
-  QORPolyBody* const body = QORPolyBVHAttribute::Get(node)->GetPolyBody();
-  const auto observer = zul::MakeShared<QORPolyInterferenceSelfClearanceObserver>(body);
-  QORPolyBodySelfIntersector intersector(*body, oper.GetTolerance());
-  intersector.RegisterObserver(observer.get());
-  intersector.ComputeCurves();
-  unsigned char intersects = 0;
-  intersector.Check(intersects);
-  const QORMathTransformation placement = position * GetOwnPosition(node);
-  observer->CreateInterferences(list, oper.GetGranularityLevel(),
-                                placement == QORMathTransformation() ? nullptr : &placement, id);
-}
+
+ private:
+  HRESULT Check(const QORBVHNodeConst& node, QORProgressCallback* progress,
+                zul::SharedPtr<SelfObserver>& observer) const {
+    QORPolyBody* const body = QORPolyBVHAttribute::Get(node)->GetPolyBody();
+    observer = zul::MakeShared<SelfObserver>(body);
+    QORPolyBodySelfIntersector intersector(*body, _oper.GetTolerance());
+    intersector.RegisterObserver(observer.get());
+    intersector.SetProgressCallback(progress);
+    intersector.ComputeCurves();
+    unsigned char intersects = 0;
+    return intersector.Check(intersects);
+  }
+
+  const QORPolyInterferenceOper& _oper;
+  std::map<const QORBVHNodeConst*, zul::SharedPtr<SelfObserver>> _known;
+};
 
 }  // namespace
 
@@ -144,6 +167,10 @@ void QORPolyInterferenceOper::SetObserver(QORPolyInterferenceOperObserver* obser
   _observer = held;
 }
 
+zul::SharedPtr<QORProgressCallback> QORPolyInterferenceOper::GetStep(double from, double to) const {
+  return _progress ? zul::MakeShared<QORProgressCallback>(_progress.get(), from, to) : nullptr;
+}
+
 HRESULT QORPolyInterferenceOper::Descent(QORPolyInterferenceRecorder& recorder, double tolerance) {
   const Poly::ThreadLimit limit(_settings.maxThreads);
   _result.Reset();
@@ -170,21 +197,33 @@ HRESULT QORPolyInterferenceOper::Descent(QORPolyInterferenceRecorder& recorder, 
   _descent.AddInputNodeProcessor(&recorder);
   _descent.SetTolerance(tolerance);
   _descent.SetInput(_first, _second);
+  constexpr double Whole = 100.0;
+  const bool checksSelf = _first && IsComputingSelfIntersections();
+  recorder.SetProgressCallback(GetStep(0.0, checksSelf ? Whole / 2 : Whole).get());
   const HRESULT searched = _descent.Run();
   const HRESULT code = FirstFailure(searched, recorder.GetCode());
 
   SetInterferenceList(recorder.GetOutput().get());
   SetWarnings(recorder.GetWarnings().get());
   _nbTests = recorder.GetNbTests();
-  if (_first && IsComputingSelfIntersections()) AddSelfIntersections();
-  return code;
+  if (!checksSelf || code == E_ABORT) return code;
+  return FirstFailure(code, AddSelfIntersections(Whole / 2, Whole));
 }
 
-void QORPolyInterferenceOper::AddSelfIntersections() {
-  for (const int id : _first->GetObjectIds()) {
+HRESULT QORPolyInterferenceOper::AddSelfIntersections(double from, double to) {
+  SelfChecks checks(*this);
+  HRESULT code = S_OK;
+  const auto ids = _first->GetObjectIds();
+  const double share = (to - from) / static_cast<double>(ids.size());
+  for (const int id : ids) {
+    if (code == E_ABORT || (IsStoppingAtFirstInterference() && _result && _result->Size() > 0)) return code;
+    const zul::SharedPtr<QORProgressCallback> step = GetStep(from, from + share);
+    from += share;
     const QORBVHNodeConst* const object = _first->GetObjectNode(id);
     if (object && _first->IsActivated(*object))
-      CheckAgainstItself(*_first->GetTree(*object)->GetRoot(), _first->GetPosition(*object), id, *this,
-                         _result);
+      code = FirstFailure(code, checks.Add(*_first->GetTree(*object)->GetRoot(), _first->GetPosition(*object),
+                                           id, step.get(), _result));
+    if (code != E_ABORT && step && !step->SetProgress(1.0, 1.0)) return E_ABORT;
   }
+  return code;
 }

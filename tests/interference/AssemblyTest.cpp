@@ -302,6 +302,36 @@ TEST(Assembly, SelfIntersectionsAreAdded) {
   ExpectSame(GetDistances(*oper.GetResult()), {{{1, 1}, 0}});
 }
 
+TEST(Assembly, EveryStepShowsItsProgressAndCanBeStopped) {
+  struct Watch final : QORProgressCallback {
+    int allowed = INT_MAX, nbCalls = 0;
+    double last = 0;
+    bool SetProgress(double done, double total) override {
+      EXPECT_GE(done / total, last);
+      last = done / total;
+      return ++nbCalls <= allowed;
+    }
+  };
+  Scene scene({MakeBody(Together({Box({}, {2, 2, 2}), Box({1, 0.7, 0.4}, {3, 3, 3})})),
+               MakeBody(Box({0, 0, 0}, {1, 1, 1})), MakeBody(Box({0.5, 0, 0}, {1, 1, 1}))});
+  QORPolyInterfClashContactOper oper;
+  oper.SetFirstOperand(&scene);
+  oper.ComputeSelfIntersections(true);
+  oper.CheckInterferenceStability(true);
+  const auto run = [&](int allowed) {
+    const auto watch = zul::MakeShared<Watch>();
+    watch->allowed = allowed;
+    oper.SetProgressCallback(watch.get());
+    EXPECT_EQ(oper.Run(), allowed == INT_MAX ? S_OK : E_ABORT) << allowed;
+    if (allowed == INT_MAX)
+      EXPECT_NEAR(watch->last, 1, 1e-9);
+    else
+      EXPECT_EQ(watch->nbCalls, allowed + 1);
+    return watch->nbCalls;
+  };
+  for (int allowed = run(INT_MAX) - 1; allowed >= 0; --allowed) run(allowed);
+}
+
 TEST(DecoratedBody, FollowsItsTreeAlsoThroughAMirror) {
   const Soup ball = Sphere({}, 1, 3);
   const auto tree = QORPolyBodyBVHTreeBuilder().Run(MakeBody(ball).get(), &Turn);
