@@ -20,7 +20,7 @@ class RoutingRun;
 
 /// Routes connectors along horizontal and vertical lines around boxes. Box 0 is the drawing area, in which
 /// all connectors stay. Connectors are routed by increasing id; a later one gives way to the earlier ones.
-/// A plan that is mirrored left to right or upside down gets the mirrored drawing. One thread at a time.
+/// One thread at a time.
 class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
  public:
   QORPoly2DOrthogonalRouting(const QORMathBox2D& rootBox, int version);

@@ -7,8 +7,6 @@
 
 namespace Poly::Routing {
 
-class PlanMirror;
-
 /// Keeps the connectors that share a grid cell side by side in one order, so that none crosses another.
 ///
 /// Around each cell the steps of the connectors to its neighbours are listed counter-clockwise. The
@@ -44,8 +42,6 @@ class CellTracks {
   };
 
   explicit CellTracks(GridLines lines) : _lines(std::move(lines)), _used(_lines.Cells(0), _lines.Cells(1)) {}
-  /// The same connectors as the mirror shows them.
-  CellTracks Mirrored(const PlanMirror& mirror) const;
 
   const RoutingCell& At(GridCell cell) const;
   Range RangeOf(const RouteStep& step) const { return _tracks[step.track].range; }

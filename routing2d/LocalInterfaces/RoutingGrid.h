@@ -50,9 +50,7 @@ class RoutingGrid {
     }
   };
   /// The drawing area comes first.
-  RoutingGrid(const std::vector<Box>& boxes, double tolerance)
-      : RoutingGrid(MakeLines(boxes, tolerance), boxes, tolerance) {}
-  RoutingGrid(Poly::Routing::GridLines lines, const std::vector<Box>& boxes, double tolerance);
+  RoutingGrid(const std::vector<Box>& boxes, double tolerance);
 
   const std::shared_ptr<const Poly::Routing::GridLines>& Lines() const { return _lines; }
   /// Whether the cells would take gigabytes; then none are made.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ConnectorSearch.h"
-#include "PlanMirror.h"
 #include "QORPoly2DOrthogonalRouting.h"
 
 namespace Poly::Routing {
@@ -9,16 +8,16 @@ namespace Poly::Routing {
 class RoutePlacement;
 
 /// One computation of a router that has its grid: finds the ways of all connectors, places their lines, and
-/// tells connectors and ports. Search and placement see the plan in its mirror.
+/// tells connectors and ports.
 class RoutingRun {
  public:
   using Mode = QORPoly2DRouting::ConnectorComputeMode;
 
-  RoutingRun(QORPoly2DOrthogonalRouting& router, const std::vector<RoutingGrid::Box>& boxes);
+  explicit RoutingRun(QORPoly2DOrthogonalRouting& router);
   void Compute(Mode mode);
 
   /// What the search of the last connector found for this cell; see `ConnectorSearch::CostAt`.
-  double CostAt(GridCell cell, int track) const { return _search.CostAt(_mirror.Of(cell), track); }
+  double CostAt(GridCell cell, int track) const { return _search.CostAt(cell, track); }
 
  private:
   using Port = QORPoly2DOrthogonalRoutingPort;
@@ -29,7 +28,6 @@ class RoutingRun {
     int route = -1;  ///< in the placement
   };
 
-  static PlanMirror ChooseMirror(const QORPoly2DOrthogonalRouting& router);
   std::vector<PortGate> Gates(const Port& port, bool evenBlocked) const;
   CellRoute Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const;
   void TellProgress(std::size_t nbDone) const;
@@ -39,16 +37,14 @@ class RoutingRun {
   void RouteIndependently(std::vector<Task>& tasks, std::size_t first);
   std::vector<Task> RouteFreePorts() const;
 
-  std::vector<double> Positions(const RoutePlacement& placement, const Task& task) const;
   void UpdatePort(Port& port, const PortGate& gate, double position) const;
   void UpdateConnectors(const std::vector<Task>& tasks, const RoutePlacement& placement,
-                        const CellTracks* tracks) const;
+                        std::unique_ptr<const CellTracks> tracks) const;
   void UpdateFreePorts(const std::vector<Task>& stubs, const RoutePlacement& placement) const;
 
   QORPoly2DOrthogonalRouting& _router;
   Mode _mode = QORPoly2DRouting::GroupedConnectors;
-  PlanMirror _mirror;
-  RoutingGrid _grid;  ///< in the mirror
+  RoutingGrid& _grid;
   ConnectorSearch _search;
 };
 

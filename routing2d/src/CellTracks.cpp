@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "PlanMirror.h"
-
 using namespace Poly::Routing;
 
 namespace {
@@ -25,22 +23,6 @@ const CellTracks::RoutingCell& CellTracks::At(GridCell cell) const {
   static const RoutingCell Empty;
   const auto found = _cells.find(KeyOf(cell));
   return found == _cells.end() ? Empty : found->second;
-}
-
-CellTracks CellTracks::Mirrored(const PlanMirror& mirror) const {
-  CellTracks tracks(mirror.Of(_lines));
-  const int rows = _lines.Cells(1);
-  for (const auto& [key, source] : _cells) {
-    const GridCell place = mirror.Of(GridCell{static_cast<int>(key / rows), static_cast<int>(key % rows)});
-    RoutingCell& cell = tracks._cells[KeyOf(place)] = source;
-    for (RouteStep& step : cell.steps) step.direction = mirror.Direction(step.direction);
-    if (mirror.Flips(0) != mirror.Flips(1)) std::reverse(cell.steps.begin(), cell.steps.end());
-    std::stable_sort(cell.steps.begin(), cell.steps.end(),
-                     [](const RouteStep& a, const RouteStep& b) { return a.direction < b.direction; });
-    Renumber(cell);
-    tracks._used.Set(place);
-  }
-  return tracks;
 }
 
 bool CellTracks::Fits(GridCell cell, int place, Exit& exit) const {

@@ -253,7 +253,7 @@ HRESULT QORPoly2DOrthogonalRouting::ComputeGrid() {
   }
   _grid = std::make_unique<RoutingGrid>(boxes, _tolerance);
   if (_grid->IsTooLarge()) return ResetGrid(), E_OUTOFMEMORY;
-  _run = std::make_unique<RoutingRun>(*this, boxes);
+  _run = std::make_unique<RoutingRun>(*this);
   return S_OK;
 }
 

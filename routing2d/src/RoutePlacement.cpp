@@ -176,7 +176,7 @@ int RoutePlacement::SkipJog(int line, int end) const {
 
 /// Follows two connectors from lines a and b, which share cells, towards this end until they part. Tells
 /// whether a has to lie above b (+1) or below (-1) so that they do not cross there; 0 when it does not
-/// matter.
+/// matter. Where they do not part, their ports decide.
 int RoutePlacement::FindParting(int a, int b, int end) const {
   int factor = 1;
   for (;;) {
@@ -189,7 +189,7 @@ int RoutePlacement::FindParting(int a, int b, int end) const {
     const int turnA = TurnAt(a, end), turnB = TurnAt(b, end);
     if (endA != endB) return factor * ((endA - endB) * end < 0 ? turnA : -turnB);
     if (turnA != turnB) return factor * (turnA ? turnA : -turnB);
-    if (!turnA) return 0;
+    if (!turnA) return factor * ComparePorts(a, b);
     factor *= -end * turnA;
     a = NextAt(a, end), b = NextAt(b, end), end = turnA;
   }

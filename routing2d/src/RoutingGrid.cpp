@@ -26,8 +26,8 @@ constexpr int CornerIndex[] = {0, 2, 4, 6};
 
 }  // namespace
 
-RoutingGrid::RoutingGrid(GridLines lines, const std::vector<Box>& boxes, double tolerance)
-    : _tolerance(tolerance), _lines(std::make_shared<GridLines>(std::move(lines))) {
+RoutingGrid::RoutingGrid(const std::vector<Box>& boxes, double tolerance)
+    : _tolerance(tolerance), _lines(std::make_shared<GridLines>(MakeLines(boxes, tolerance))) {
   if (IsTooLarge()) return;
   const int columns = Cells(0), rows = Cells(1);
   _blocked = CellSet(columns, rows);

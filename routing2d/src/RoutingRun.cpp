@@ -9,37 +9,16 @@
 
 using namespace Poly::Routing;
 
-namespace {
-
-/// Corner limits only matter for gates, and those are taken from the router's own grid.
-std::vector<RoutingGrid::Box> Mirrored(std::vector<RoutingGrid::Box> boxes, const PlanMirror& mirror) {
-  for (RoutingGrid::Box& box : boxes) box = {mirror.Of(box.geometry), {}, box.isActive, box.isRoot};
-  return boxes;
-}
-
-}  // namespace
-
-RoutingRun::RoutingRun(QORPoly2DOrthogonalRouting& router, const std::vector<RoutingGrid::Box>& boxes)
-    : _router(router),
-      _mirror(ChooseMirror(router)),
-      _grid(_mirror.Of(*router._grid->Lines()), Mirrored(boxes, _mirror), router._tolerance),
-      _search(_grid) {
+RoutingRun::RoutingRun(QORPoly2DOrthogonalRouting& router)
+    : _router(router), _grid(*router._grid), _search(_grid) {
   _grid.FindBends();
-}
-
-PlanMirror RoutingRun::ChooseMirror(const QORPoly2DOrthogonalRouting& router) {
-  PlanMirror mirror(*router._grid);
-  for (const auto& [id, box] : router._boxes)
-    mirror.Weigh(box->GetGeometry(), router.FindBox(0)->GetGeometry());
-  for (const auto& [id, port] : router._ports) mirror.Weigh(*port);
-  return mirror;
 }
 
 void RoutingRun::Compute(Mode mode) {
   _mode = mode;
   for (const auto& [id, port] : _router._ports) port->ForgetComputed();
   for (const auto& [id, connector] : _router._connectors) connector->Draw({}, {}, nullptr);
-  const auto tracks =
+  auto tracks =
       mode == QORPoly2DRouting::GroupedConnectors ? std::make_unique<CellTracks>(*_grid.Lines()) : nullptr;
 
   TellProgress(0);
@@ -57,7 +36,7 @@ void RoutingRun::Compute(Mode mode) {
                                   task.end->GetWidth(), task.end->GetHeight()});
   placement.Run();
 
-  UpdateConnectors(tasks, placement, tracks.get());
+  UpdateConnectors(tasks, placement, std::move(tracks));
   UpdateFreePorts(stubs, placement);
 }
 
@@ -74,13 +53,7 @@ std::vector<PortGate> RoutingRun::Gates(const Port& port, bool evenBlocked) cons
   if (!box) return {};
   const int connections = std::max(1, _router.CountConnections(port.GetId()));
   const double near = _router._connectorDistance * connections / 2 + _router._tolerance;
-  std::vector<PortGate> gates = _router._grid->Gates(port, RoutingGrid::Box::Of(*box), near, evenBlocked);
-  for (PortGate& gate : gates) gate = _mirror.Of(gate);
-  // In the mirror the left side comes first as well, then those that follow it counter-clockwise.
-  std::sort(gates.begin(), gates.end(), [](const PortGate& a, const PortGate& b) {
-    return std::pair(Opposite(a.out), a.first) < std::pair(Opposite(b.out), b.first);
-  });
-  return gates;
+  return _grid.Gates(port, RoutingGrid::Box::Of(*box), near, evenBlocked);
 }
 
 CellRoute RoutingRun::Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const {
@@ -133,7 +106,7 @@ std::vector<RoutingRun::Task> RoutingRun::RouteFreePorts() const {
     const std::vector<PortGate> gates = Gates(*port, false);
     if (gates.empty()) continue;
     const auto left = std::find_if(gates.begin(), gates.end(), [&](const PortGate& gate) {
-      return _mirror.Direction(gate.out) == OutOfSide(QORPoly2DRouting::Left);
+      return gate.out == OutOfSide(QORPoly2DRouting::Left);
     });
     const PortGate& gate = left != gates.end() ? *left : gates.front();
     stubs.push_back(
@@ -142,14 +115,7 @@ std::vector<RoutingRun::Task> RoutingRun::RouteFreePorts() const {
   return stubs;
 }
 
-// ---- results, out of the mirror
-
-std::vector<double> RoutingRun::Positions(const RoutePlacement& placement, const Task& task) const {
-  std::vector<double> positions = placement.Positions(task.route);
-  for (std::size_t k = 0; k < positions.size(); ++k)
-    positions[k] = _mirror.Coordinate(1 - AxisOf(task.way.lines[k].direction), positions[k]);
-  return positions;
-}
+// ---- results
 
 /// Tells a port that may move where its connector ends.
 void RoutingRun::UpdatePort(Port& port, const PortGate& gate, double position) const {
@@ -166,12 +132,11 @@ void RoutingRun::UpdatePort(Port& port, const PortGate& gate, double position) c
 }
 
 void RoutingRun::UpdateConnectors(const std::vector<Task>& tasks, const RoutePlacement& placement,
-                                  const CellTracks* tracks) const {
-  const auto drawing = std::make_shared<RoutedDrawing>(
-      _router._grid->Lines(), tracks ? std::make_unique<CellTracks>(tracks->Mirrored(_mirror)) : nullptr);
+                                  std::unique_ptr<const CellTracks> tracks) const {
+  const auto drawing = std::make_shared<RoutedDrawing>(_grid.Lines(), std::move(tracks));
   for (const Task& task : tasks) {
-    CellRoute way = _mirror.Of(task.way);
-    const std::vector<double> positions = Positions(placement, task);
+    CellRoute way = task.way;
+    const std::vector<double> positions = placement.Positions(task.route);
     UpdatePort(*task.start, way.start, positions.front());
     UpdatePort(*task.end, way.end, positions.back());
     std::vector<QORMathPoint2D> points = way.Polyline(positions);
@@ -184,5 +149,5 @@ void RoutingRun::UpdateConnectors(const std::vector<Task>& tasks, const RoutePla
 
 void RoutingRun::UpdateFreePorts(const std::vector<Task>& stubs, const RoutePlacement& placement) const {
   for (const Task& stub : stubs)
-    UpdatePort(*stub.start, _mirror.Of(stub.way.start), Positions(placement, stub).front());
+    UpdatePort(*stub.start, stub.way.start, placement.Positions(stub.route).front());
 }

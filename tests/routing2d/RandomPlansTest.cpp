@@ -334,15 +334,23 @@ TEST(RandomPlans, WaysAreShortestFromCellToCell) {
   }
 }
 
-TEST(RandomPlans, MirroredPlansGiveTheSameLengths) {
-  for (int seed = 1; seed <= Cases(1000); ++seed) {
+// A title above the drawing that nothing is connected to crosses its middle by a hair.
+TEST(RandomPlans, ABoxWithoutConnectorsLeavesTheLinesAlone) {
+  for (int seed = 1; seed <= Cases(500); ++seed) {
     Random random(seed);
-    const Plan plan = RandomPlan(random, 2 + seed % 30, 1 + seed % 13, 0.5, seed % 3 == 0);
-    const Plan mirrored = plan.Mirrored(seed % 2);
+    Plan plan = RandomPlan(random, 2 + seed % 30, 1 + seed % 13, 0.5, seed % 3 == 0);
+    plan.boxes[0].ymax = 120;
+    plan.boxes.insert(plan.boxes.begin() + 1, QORMathBox2D({39.9999, 110}, {59.9999, 115}));
+    for (Plan::Port& port : plan.ports) ++port.box;
+    Plan moved = plan;
+    moved.boxes[1] = QORMathBox2D({40.0001, 110}, {60.0001, 115});
     for (int mode = 0; mode < 4; ++mode) {
-      const std::vector<Points> lines = Draw(plan, mode), others = Draw(mirrored, mode);
-      for (std::size_t k = 0; k < lines.size(); ++k)
-        ASSERT_NEAR(Length(lines[k]), Length(others[k]), 1e-6) << "plan " << seed << ", mode " << mode;
+      const std::vector<Points> lines = Draw(plan, mode), others = Draw(moved, mode);
+      for (std::size_t k = 0; k < lines.size(); ++k) {
+        ASSERT_EQ(lines[k].size(), others[k].size()) << "plan " << seed << ", mode " << mode;
+        for (std::size_t i = 0; i < lines[k].size(); ++i)
+          ASSERT_LT(lines[k][i].DistanceTo(others[k][i]), 0.01) << "plan " << seed << ", mode " << mode;
+      }
     }
   }
 }

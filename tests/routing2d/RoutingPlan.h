@@ -17,7 +17,7 @@ namespace test {
 using Routing = QORPoly2DRouting;
 using Points = std::vector<QORMathPoint2D>;
 
-/// A routing problem as plain data, so that it can be mirrored and solved in other ways.
+/// A routing problem as plain data, so that it can be changed and solved in other ways.
 struct Plan {
   struct Port {
     unsigned box;
@@ -29,19 +29,6 @@ struct Plan {
   std::vector<Port> ports;                      ///< ids from 1
   std::vector<std::pair<int, int>> connectors;  ///< port ids; ids from 1
   double portWidth = 0, portHeight = 0;
-
-  /// Left to right for axis 0, upside down for axis 1.
-  Plan Mirrored(int axis = 0) const {
-    const double x = axis == 0 ? -1 : 1, y = -x;
-    Plan plan = *this;
-    for (QORMathBox2D& box : plan.boxes)
-      box = QORMathBox2D({x * box.xmin, y * box.ymin}, {x * box.xmax, y * box.ymax});
-    for (Port& port : plan.ports) {
-      port.point = 1 - port.point;
-      if (port.side / 2 == axis) port.side = static_cast<Routing::BoxSide>(port.side ^ 1);
-    }
-    return plan;
-  }
 
   void Fill(QORPoly2DOrthogonalRouting& router) const {
     for (unsigned k = 1; k < boxes.size(); ++k) router.AddBox(k, boxes[k], {});
