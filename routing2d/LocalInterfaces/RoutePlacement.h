@@ -2,7 +2,7 @@
 
 #include "CellRoute.h"
 #include "CellTracks.h"
-#include "LineSpacing.h"
+#include "LineOrder.h"
 
 namespace Poly::Routing {
 
@@ -68,7 +68,7 @@ class RoutePlacement {
 
   std::pair<int, int> CellsAlong(int line) const;
   ChannelInterval FreeInterval(int line, Order order) const;
-  SpacedLine Describe(int line, const ChannelInterval& interval, Order order) const;
+  SpacedLine Describe(int line, const ChannelInterval& interval) const;
   int SkipJog(int line, int end) const;
   int FindParting(int a, int b, int end) const;
   const CellTracks::RouteStep& FindStep(const Line& line, int at) const;

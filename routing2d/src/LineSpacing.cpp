@@ -1,12 +1,7 @@
 #include "LineSpacing.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
-#include <numeric>
-#include <queue>
-
-#include "PolyDisjointSets.h"
 
 using namespace Poly::Routing;
 
@@ -14,124 +9,21 @@ namespace {
 
 constexpr double Nowhere = std::numeric_limits<double>::infinity();
 
-bool IsMovable(const SpacedLine& line) { return line.low < line.high; }
-
-bool AreBeside(const SpacedLine& a, const SpacedLine& b) { return a.from < b.to && b.from < a.to; }
-
 }  // namespace
 
 void LineSpacing::Place() {
-  FindPairs();
-  Sort();
   HeedPairs();
   std::vector<std::vector<int>> sets(_lines.size());
-  for (int line : _sorted) sets[_sets[line]].push_back(line);
+  for (int line : _order.Sorted()) sets[_order.Sets()[line]].push_back(line);
   for (std::vector<int>& set : sets)
     if (!set.empty()) PlaceSet(std::move(set));
-}
-
-// ---- order
-
-double LineSpacing::Gap(int below, int above) const {
-  const auto excess = [&](int line) {
-    return std::max(0.0, _lines[line].thickness - _settings.lineDistance) / 2;
-  };
-  return _settings.lineDistance + excess(below) + excess(above);
 }
 
 /// Returns true if the intervals of two lines let one of them lie below the other. Only lines that cannot
 /// move may lie on each other.
 bool LineSpacing::CanPrecede(int below, int above) const {
   const SpacedLine &a = _lines[below], &b = _lines[above];
-  return a.low < b.high || (a.low == b.high && !IsMovable(a) && !IsMovable(b));
-}
-
-int LineSpacing::FindSide(int a, int b) const {
-  const bool startsLater = _lines[a].from != _lines[b].from ? _lines[a].from > _lines[b].from : a > b;
-  return startsLater ? _order(a, b) : -_order(b, a);
-}
-
-/// Finds the sets, and the lines that lie side by side. Sweeps across the lines: most of them are long, but
-/// can only lie in their own channel.
-void LineSpacing::FindPairs() {
-  std::vector<int> byLow(_lines.size());
-  std::iota(byLow.begin(), byLow.end(), 0);
-  std::sort(byLow.begin(), byLow.end(), [&](int a, int b) {
-    return _lines[a].low != _lines[b].low ? _lines[a].low < _lines[b].low : a < b;
-  });
-  double widest = _settings.lineDistance;
-  for (const SpacedLine& line : _lines) widest = std::max(widest, line.thickness);
-  DisjointSets sets(static_cast<int>(_lines.size()));
-  std::vector<int> active;
-  for (int line : byLow) {
-    const SpacedLine& a = _lines[line];
-    std::size_t kept = 0;
-    for (int other : active) {
-      const SpacedLine& b = _lines[other];
-      if (a.low >= b.high + widest) continue;
-      active[kept++] = other;
-      const bool areBeside = AreBeside(a, b);
-      if (!areBeside && (a.first > b.last || b.first > a.last)) continue;
-      sets.Unite(line, other);
-      if (!areBeside || (!IsMovable(a) && !IsMovable(b)) || a.low >= b.high + Gap(line, other)) continue;
-      const int side = a.high <= b.low ? -2 : b.high <= a.low ? 2 : FindSide(line, other);
-      const bool isFirm = std::abs(side) > 1;
-      if (side) _pairs.push_back(side < 0 ? Pair{line, other, isFirm} : Pair{other, line, isFirm});
-    }
-    active.resize(kept);
-    active.push_back(line);
-  }
-  _sets = sets.FindAll();
-}
-
-/// Sorts the lines as their pairs ask, and turns pairs round that ask for a circle.
-void LineSpacing::Sort() {
-  const int count = static_cast<int>(_lines.size());
-  std::vector<std::vector<int>> above(count);  // by line, the pairs in which it is the lower one
-  std::vector<int> waiting(count), waitingFirmly(count);
-  for (std::size_t k = 0; k < _pairs.size(); ++k) {
-    above[_pairs[k].below].push_back(static_cast<int>(k));
-    ++waiting[_pairs[k].above];
-    waitingFirmly[_pairs[k].above] += _pairs[k].isFirm;
-  }
-  // In a circle, the line that has to be lowest goes first, against the wish of those that are not firm.
-  const auto isHigher = [&](int a, int b) {
-    return _lines[a].high != _lines[b].high ? _lines[a].high > _lines[b].high : a > b;
-  };
-  std::priority_queue<int, std::vector<int>, decltype(isHigher)> inCircle(isHigher);
-  std::vector<int> rank(count, -1);
-  for (int line = 0; line < count; ++line) {
-    if (!waiting[line])
-      _sorted.push_back(line);
-    else if (!waitingFirmly[line])
-      inCircle.push(line);
-  }
-  for (int next = 0; next < count; ++next) {
-    if (next == static_cast<int>(_sorted.size())) {
-      while (!inCircle.empty() && rank[inCircle.top()] >= 0) inCircle.pop();
-      const int line = inCircle.empty()
-                           ? static_cast<int>(std::find(rank.begin(), rank.end(), -1) - rank.begin())
-                           : inCircle.top();
-      _sorted.push_back(line);
-      waiting[line] = 0;
-    }
-    const int line = _sorted[next];
-    rank[line] = next;
-    for (int k : above[line]) {
-      const Pair& pair = _pairs[k];
-      if (rank[pair.above] >= 0 || !waiting[pair.above]) continue;
-      waitingFirmly[pair.above] -= pair.isFirm;
-      if (--waiting[pair.above] == 0)
-        _sorted.push_back(pair.above);
-      else if (pair.isFirm && !waitingFirmly[pair.above])
-        inCircle.push(pair.above);
-    }
-  }
-  _below.resize(count);
-  for (const Pair& pair : _pairs) {
-    const bool isTurned = rank[pair.below] > rank[pair.above];
-    _below[isTurned ? pair.below : pair.above].push_back({isTurned ? pair.above : pair.below, pair.isFirm});
-  }
+  return a.low < b.high || (a.low == b.high && !a.IsMovable() && !b.IsMovable());
 }
 
 // ---- layers
@@ -141,13 +33,13 @@ void LineSpacing::Sort() {
 void LineSpacing::HeedPairs() {
   for (const bool onlyFirm : {true, false}) {
     const auto counts = [&](const Neighbour& below) { return below.isFirm || !onlyFirm; };
-    for (int line : _sorted) {
+    for (int line : _order.Sorted()) {
       std::erase_if(_below[line],
                     [&](const Neighbour& below) { return counts(below) && !CanPrecede(below.line, line); });
       for (const Neighbour& below : _below[line])
         if (counts(below)) _lines[line].low = std::max(_lines[line].low, _lines[below.line].low);
     }
-    for (auto line = _sorted.rbegin(); line != _sorted.rend(); ++line)
+    for (auto line = _order.Sorted().rbegin(); line != _order.Sorted().rend(); ++line)
       for (const Neighbour& below : _below[*line])
         if (counts(below)) _lines[below.line].high = std::min(_lines[below.line].high, _lines[*line].high);
   }
@@ -372,77 +264,4 @@ std::size_t LineSpacing::PlaceRun(std::size_t first, double floor) {
   }
   Put(run);
   return next;
-}
-
-// ---- distances
-
-void LineSpacing::Settle() {
-  FindPairs();
-  Sort();
-  const std::size_t count = _lines.size();
-  // Lines without room for their distances are held; the others go out of their way.
-  std::vector<bool> isHeld(count);
-  for (std::size_t k = 0; k < count; ++k) isHeld[k] = !IsMovable(_lines[k]);
-  std::vector<double> lowest(count), highest(count);
-  for (bool isNew = true; isNew;) {
-    for (std::size_t k = 0; k < count; ++k) {
-      const SpacedLine& l = _lines[k];
-      lowest[k] = isHeld[k] ? l.position : std::max(l.low, l.lowLimit);
-      highest[k] = isHeld[k] ? l.position : std::min(l.high, l.highLimit);
-    }
-    for (int line : _sorted)
-      for (const Neighbour& below : _below[line])
-        if (!isHeld[line]) lowest[line] = std::max(lowest[line], lowest[below.line] + Gap(below.line, line));
-    for (auto line = _sorted.rbegin(); line != _sorted.rend(); ++line)
-      for (const Neighbour& below : _below[*line])
-        if (!isHeld[below.line])
-          highest[below.line] = std::min(highest[below.line], highest[*line] - Gap(below.line, *line));
-    isNew = false;
-    for (std::size_t k = 0; k < count; ++k)
-      if (!isHeld[k] && lowest[k] > highest[k]) isHeld[k] = isNew = true;
-    if (isNew) HoldApart(isHeld);
-  }
-  for (int line : _sorted) {
-    if (isHeld[line]) continue;
-    double& position = _lines[line].position;
-    for (const Neighbour& below : _below[line])
-      lowest[line] = std::max(lowest[line], _lines[below.line].position + Gap(below.line, line));
-    position = std::min(std::max(position, lowest[line]), highest[line]);
-  }
-}
-
-/// Moves held lines to where they have their distances from each other or, without room for that, into the
-/// middle between the next ones.
-void LineSpacing::HoldApart(const std::vector<bool>& isHeld) {
-  struct Bound {
-    double at, kept;  ///< where the next thing is, and where the line has its distance from all things
-  };
-  // Each sweep evens out rows a little more. The last one only moves lines that have room.
-  constexpr int Sweeps = 9;
-  for (int sweep = 1; sweep <= Sweeps; ++sweep) {
-    std::vector<Bound> above;
-    for (const SpacedLine& l : _lines) above.push_back({l.high, std::min(l.high, l.highLimit)});
-    for (int line : _sorted)
-      for (const Neighbour& below : _below[line]) {
-        if (!isHeld[line]) continue;
-        Bound& bound = above[below.line];
-        bound.at = std::min(bound.at, _lines[line].position);
-        bound.kept = std::min(bound.kept, _lines[line].position - Gap(below.line, line));
-      }
-    for (int line : _sorted) {
-      SpacedLine& l = _lines[line];
-      if (!isHeld[line] || !IsMovable(l)) continue;
-      Bound low{l.low, std::max(l.low, l.lowLimit)};
-      const Bound high = above[line];
-      for (const Neighbour& below : _below[line]) {
-        if (!isHeld[below.line]) continue;
-        low.at = std::max(low.at, _lines[below.line].position);
-        low.kept = std::max(low.kept, _lines[below.line].position + Gap(below.line, line));
-      }
-      if (low.kept <= high.kept)
-        l.position = std::clamp(l.position, low.kept, high.kept);
-      else if (sweep < Sweeps || l.position <= low.at || l.position >= high.at)
-        l.position = std::clamp((low.at + high.at) / 2, l.low, l.high);
-    }
-  }
 }

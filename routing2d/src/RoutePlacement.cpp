@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "LineSettling.h"
+#include "LineSpacing.h"
 #include "PolyForEachRange.h"
 #include "QORTolerance.h"
 
@@ -139,28 +141,28 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, Order or
   return interval;
 }
 
-SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval, Order order) const {
+SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) const {
   const Line& line = _lines[index];
   const Route& route = RouteOf(index);
   const auto [first, last] = CellsAlong(index);
-  SpacedLine spaced{
-      line.home, first, last, interval.low, interval.high, interval.lowPort, interval.highPort, 0, 0,
-      0,         0,     0};
+  SpacedLine spaced{.row = line.home,
+                    .first = first,
+                    .last = last,
+                    .low = interval.low,
+                    .high = interval.high,
+                    .lowLimit = interval.lowPort,
+                    .highLimit = interval.highPort};
   if (IsFirst(index)) spaced.thickness = route.startWidth;
   if (IsLast(index)) spaced.thickness = std::max(spaced.thickness, route.endWidth);
   const bool isPreferred =
       (IsFirst(index) && route.cells.start.preferred) || (IsLast(index) && route.cells.end.preferred);
   if (interval.low < interval.high && !isPreferred) spaced.push = TurnAt(index, -1) + TurnAt(index, 1);
   spaced.position = std::clamp(line.position, interval.low, interval.high);
-  if (order == Order::Positions) {
-    // The distance from boxes goes before what ports want. These do not let a line come nearer to the ends of
-    // their sides, either.
-    const double d = _settings.boxDistance, low = interval.lowWall + d, high = interval.highWall - d;
-    const double lowPort = std::max(interval.lowPort, std::min(spaced.position, interval.low + d));
-    const double highPort = std::min(interval.highPort, std::max(spaced.position, interval.high - d));
-    spaced.lowLimit = std::max(low, std::min(lowPort, high));
-    spaced.highLimit = std::min(high, std::max(highPort, low));
-  }
+  // As far from the ends of a channel as lines are from each other, so that they share a narrow one evenly. A
+  // preferred port only minds walls.
+  const double gap = std::max(_settings.connectorDistance, _settings.boxDistance);
+  spaced.lowGap = isPreferred ? std::max(0.0, interval.lowWall + gap - interval.low) : gap;
+  spaced.highGap = isPreferred ? std::max(0.0, interval.high - interval.highWall + gap) : gap;
   return spaced;
 }
 
@@ -314,7 +316,7 @@ RoutePlacement::Parallels RoutePlacement::Collect(int axis, Order order) const {
   Poly::ForEachRange(parallels.indices.size(), 256, [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i) {
       parallels.intervals[i] = FreeInterval(parallels.indices[i], order);
-      parallels.lines[i] = Describe(parallels.indices[i], parallels.intervals[i], order);
+      parallels.lines[i] = Describe(parallels.indices[i], parallels.intervals[i]);
     }
   });
   return parallels;
@@ -372,25 +374,25 @@ bool RoutePlacement::Space(int axis, Order order) {
       line.from = _grid.At(axis, line.first), line.to = _grid.At(axis, line.last + 1);
     }
   }
-  const auto compare = [&](int i, int j) {
+  const auto compare = [&](int i, int j) -> LineSide {
     const int a = parallels.indices[i], b = parallels.indices[j];
     const double difference = parallels.lines[i].position - parallels.lines[j].position;
-    if (order == Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
-    if (const int side = CompareFacingPorts(a, b)) return 2 * side;
-    if (order == Order::Cells && OnlyTouch(a, b)) return 0;
+    if (order == Order::Positions && difference != 0) return {difference < 0 ? -1 : 1, true};
+    if (const int side = CompareFacingPorts(a, b)) return {side, true};
+    if (order == Order::Cells && OnlyTouch(a, b)) return {};
     // The order of the tracks matters only where the lines themselves overlap, without their margins.
     const double overlap = std::min(parallels.lines[i].to, parallels.lines[j].to) -
                            std::max(parallels.lines[i].from, parallels.lines[j].from);
     const bool isFirm =
         RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0 && overlap >= 2 * margin;
-    return Compare(a, b) * (isFirm ? 2 : 1);
+    return {Compare(a, b), isFirm};
   };
   const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
-  LineSpacing spacing(parallels.lines, {least, _settings.boxDistance, _settings.grouped}, compare);
+  const LineOrder sides(parallels.lines, least, compare);
   if (order == Order::Positions)
-    spacing.Settle();
+    LineSettling(parallels.lines, sides).Run();
   else
-    spacing.Place();
+    LineSpacing(parallels.lines, {least, _settings.boxDistance, _settings.grouped}, sides).Place();
   bool hasMoved = false;
   for (std::size_t i = 0; i < parallels.indices.size(); ++i)
     hasMoved |= std::abs(parallels.lines[i].position - _lines[parallels.indices[i]].position) > 1e-9 * least;

@@ -211,6 +211,21 @@ TEST_F(Facing, LinesShareTheirChannel) {
   EXPECT_EQ(middles(), (std::vector<double>{38, 36, 34, 32}));
 }
 
+// Straight lines between free ports share the height of the sides when they cannot have their distances.
+TEST_F(Facing, StraightLinesShareANarrowChannel) {
+  for (const unsigned id : {1, 2, 3}) Join(id, 30, 30, Routing::Free);
+  router.SetMinimalDistanceBetweenConnectors(9);
+  for (auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    std::set<double> heights;
+    for (const Points& line : Polylines(router, 3)) {
+      ASSERT_EQ(line.size(), 2u);
+      heights.insert(std::round(line[0].y * 1e6) / 1e6);
+    }
+    EXPECT_EQ(heights, (std::set<double>{25, 30, 35}));
+  }
+}
+
 // One connector leaves where another one arrives on the opposite side; the first has to clear a box.
 TEST_F(Facing, LinesOfFacingPortsDoNotLieOnEachOther) {
   router.AddBox(3, QORMathBox2D({20, 5}, {34, 15}), {});
