@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <limits>
 #include <unordered_map>
 
@@ -22,6 +23,9 @@ class CellTracks {
   struct Range {
     double low = -std::numeric_limits<double>::infinity(), high = std::numeric_limits<double>::infinity();
     bool IsPoint() const { return low >= high; }
+    bool IsEmpty() const { return low > high; }
+    bool Contains(Range other) const { return low <= other.low && other.high <= high; }
+    Range Common(Range other) const { return {std::max(low, other.low), std::min(high, other.high)}; }
     /// Only lines that are held at the same point may lie on each other.
     bool CanLieBelow(Range other) const {
       return low < other.high || (low == other.high && IsPoint() && other.IsPoint());

@@ -20,9 +20,10 @@ class ConnectorSearch {
  public:
   explicit ConnectorSearch(RoutingGrid& grid);
 
-  /// With tracks the way crosses no connector that they hold, and is added to them.
+  /// A way does not squeeze past boxes where another one keeps the given distance from them. With tracks it
+  /// crosses no connector that they hold, and is added to them.
   CellRoute Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
-                CellTracks* tracks);
+                double boxDistance, CellTracks* tracks);
 
   /// Length of the way from the middle of the start's cell to this one as the last run found it, -1 when it
   /// did not come there.
@@ -31,19 +32,19 @@ class ConnectorSearch {
  private:
   using Length = std::int64_t;  ///< in eighths of the tolerance, so that equal ways have equal lengths
 
-  /// The least cost of each state that a search has opened: a hash table that starts small with every search,
-  /// because most of them are short.
-  class CostTable {
+  /// The latest label of each state that a search has opened: a hash table that starts small with every
+  /// search, because most of them are short.
+  class LabelTable {
    public:
     void Clear();
-    /// More than any cost for a new key.
-    Length& operator[](std::uint64_t key);
+    /// -1 for a new key.
+    int& operator[](std::uint64_t key);
 
    private:
     static constexpr std::uint64_t Free = ~std::uint64_t{0};
     struct Entry {
       std::uint64_t key = Free;
-      Length cost = std::numeric_limits<Length>::max();
+      int label = -1;
     };
     Entry& Find(std::uint64_t key);
     std::vector<Entry> _entries;  ///< a power of two, at most half of them in use
@@ -56,10 +57,13 @@ class ConnectorSearch {
     int direction;
     int region;
     CellTracks::Range range;  ///< what the connectors beside the last line leave to it
-    Length low, high;         ///< where the current line may lie across its direction
-    Length along;             ///< how far it has come
+    CellTracks::Range room;   ///< where that line keeps its distance from boxes, as far as these allow it
+    CellTracks::Range roomBefore;  ///< the same without this cell
+    Length low, high;              ///< where the current line may lie across its direction
+    Length along;                  ///< how far it has come
     Length cost;
     int previous = -1;      ///< none for the first cell in front of the start
+    int rival = -1;         ///< an earlier label of the same state
     int gate = 0;           ///< by which it started or, once it is complete, ended
     bool isFirst = true;    ///< still on the line that leaves the start
     bool isTurned = false;  ///< has just turned here
@@ -80,8 +84,11 @@ class ConnectorSearch {
 
   Length Units(int axis, double value) const;
   Length SizeOf(int axis, int cell) const { return _at[axis][cell + 1] - _at[axis][cell]; }
+  int FindWay();
   int Search();
-  void Open(const CellLabel& state);
+  CellTracks::Range RoomAt(GridCell cell, int axis) const;
+  bool HasRoomFor(const CellLabel& label, const PortGate& end) const;
+  void Open(CellLabel state);
   Length LeastRest(const CellLabel& state) const;
   void Start();
   void Finish(int index);
@@ -105,13 +112,15 @@ class ConnectorSearch {
   std::array<std::vector<Length>, 2> _at;  ///< the grid's lines in units
 
   bool _throughBoxes = false;
+  double _boxDistance = 0;
   bool _keepsOffPorts = false;  ///< a way through boxes does not enter the cells of its own ports
+  bool _keepsDistance = false;  ///< lines only go where they have room
   CellTracks* _tracks = nullptr;
   std::vector<PortGate> _starts, _ends;
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted
   std::vector<CellLabel> _states;
   std::priority_queue<SearchEntry> _open;
-  CostTable _best;
+  LabelTable _latest;
 };
 
 }  // namespace Poly::Routing

@@ -23,21 +23,21 @@ bool AreOutOfLine(const PortGate& a, const PortGate& b) { return a.low > b.high 
 
 }  // namespace
 
-void ConnectorSearch::CostTable::Clear() {
+void ConnectorSearch::LabelTable::Clear() {
   _entries.assign(1024, {});
   _count = 0;
 }
 
-ConnectorSearch::CostTable::Entry& ConnectorSearch::CostTable::Find(std::uint64_t key) {
+ConnectorSearch::LabelTable::Entry& ConnectorSearch::LabelTable::Find(std::uint64_t key) {
   const std::size_t last = _entries.size() - 1;
   std::size_t at = (key * 0x9E3779B97F4A7C15u >> 32) & last;
   while (_entries[at].key != Free && _entries[at].key != key) at = (at + 1) & last;
   return _entries[at];
 }
 
-ConnectorSearch::Length& ConnectorSearch::CostTable::operator[](std::uint64_t key) {
+int& ConnectorSearch::LabelTable::operator[](std::uint64_t key) {
   Entry* entry = &Find(key);
-  if (entry->key == key) return entry->cost;
+  if (entry->key == key) return entry->label;
   if (2 * ++_count > _entries.size()) {
     const std::vector<Entry> before = std::exchange(_entries, std::vector<Entry>(2 * _entries.size()));
     for (const Entry& old : before)
@@ -45,7 +45,7 @@ ConnectorSearch::Length& ConnectorSearch::CostTable::operator[](std::uint64_t ke
     entry = &Find(key);
   }
   entry->key = key;
-  return entry->cost;
+  return entry->label;
 }
 
 ConnectorSearch::ConnectorSearch(RoutingGrid& grid) : _grid(grid) {
@@ -63,8 +63,9 @@ ConnectorSearch::Length ConnectorSearch::Units(int axis, double value) const {
 }
 
 CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
-                               CellTracks* tracks) {
+                               double boxDistance, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
+  _boxDistance = boxDistance;
   _tracks = tracks;
   _starts = std::move(starts), _ends = std::move(ends);
   for (auto& cells : _portCells) cells.clear();
@@ -76,21 +77,38 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
       aside.insert(aside.end(), {gate.first - 1, gate.first, gate.last, gate.last + 1});
     }
 
-  _keepsOffPorts = throughBoxes;
+  const int found = FindWay();
+  if (found < 0) return {};
+  CellRoute route = Extract(found);
+  return !_tracks || Remember(route, found) ? route : CellRoute();
+}
+
+/// Returns the label that completes the way to take, or -1.
+int ConnectorSearch::FindWay() {
+  _keepsDistance = false;
+  _keepsOffPorts = _throughBoxes;
   int found = Search();
   // Boxes can lie over each other so that only a way through a port's own cells is left.
   if (found < 0 && _keepsOffPorts) _keepsOffPorts = false, found = Search();
-  if (found < 0) return {};
+  if (found < 0) return -1;
   found = BendLate(found);
-  CellRoute route = Extract(found);
-  return !_tracks || Remember(route, found) ? route : CellRoute();
+  if (_throughBoxes || _boxDistance == 0) return found;
+
+  // The way may have lines that squeeze past boxes, although there is room elsewhere.
+  _keepsDistance = true;
+  const CellRoute shortest = Extract(found);
+  if (_states[found].jog || Trace(shortest, found) >= 0) return found;
+  std::vector<CellLabel> before = std::move(_states);
+  if (const int roomy = Search(); roomy >= 0) return BendLate(roomy);
+  _states = std::move(before);
+  return found;
 }
 
 /// Returns the label that completes the best way, or -1.
 int ConnectorSearch::Search() {
   _states.clear();
   _open = {};
-  _best.Clear();
+  _latest.Clear();
   if (_ends.empty()) return -1;
   Start();
   while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
@@ -117,6 +135,7 @@ void ConnectorSearch::Start() {
       state.along = Units(axis, gate.side);
       state.cost = 0;
       state.gate = static_cast<int>(k);
+      state.room = state.roomBefore = {gate.low, gate.high};
       if (!_tracks) {
         Open(state);
         continue;
@@ -133,7 +152,7 @@ void ConnectorSearch::Start() {
   }
 }
 
-void ConnectorSearch::Open(const CellLabel& state) {
+void ConnectorSearch::Open(CellLabel state) {
   if (!state.isComplete) {
     // Ways that come to a cell along different edges of it are not comparable: each may be the shorter one
     // later.
@@ -144,9 +163,13 @@ void ConnectorSearch::Open(const CellLabel& state) {
     key = key * _at[0].size() + state.cell[0];
     key = key * _at[1].size() + state.cell[1];
     key = key << 6 | state.direction << 4 | state.isFirst << 3 | state.isTurned << 2 | isLow << 1 | isNear;
-    Length& known = _best[key];
-    if (known <= state.cost) return;
-    known = state.cost;
+    // A way that costs more may still be needed, where its last line has more freedom.
+    int& latest = _latest[key];
+    for (int k = latest; k >= 0; k = _states[k].rival)
+      if (_states[k].cost <= state.cost && _states[k].range.Contains(state.range) &&
+          _states[k].room.Contains(state.room))
+        return;
+    state.rival = std::exchange(latest, static_cast<int>(_states.size()));
   }
   const Length left = state.isComplete ? 0 : LeastRest(state);
   _open.push({state.cost + left, left, static_cast<int>(_states.size())});
@@ -188,6 +211,7 @@ void ConnectorSearch::Finish(int index) {
     // A way turns back into its end when the ports lie side by side, and when it came through the end's box.
     const bool isFirstCell = state.previous < 0, turnsBack = end.out == state.direction;
     if (turnsBack && !isFirstCell && (_tracks || state.isTurned)) continue;
+    if (!HasRoomFor(state, end)) continue;
     const PortGate& start = _starts[FirstOf(state).gate];
     CellLabel complete = state;
     complete.previous = index;
@@ -236,6 +260,23 @@ bool ConnectorSearch::KeepsOrder(const CellLabel& complete) const {
          _tracks->FindPlace(cell, region, end) >= 0;
 }
 
+/// Where a line along this axis can lie in the free run of cells across it that holds this cell. It keeps its
+/// distance from both ends or, in a narrow run, a quarter of the width: boxes that are a little out of line
+/// do not close a channel.
+CellTracks::Range ConnectorSearch::RoomAt(GridCell cell, int axis) const {
+  const int across = 1 - axis;
+  const BitLines& blocked = _grid.Blocked().Along(across);
+  const double low = _grid.At(across, blocked.Previous(cell[axis], cell[across]) + 1);
+  const double high = _grid.At(across, blocked.Next(cell[axis], cell[across]));
+  const double distance = std::min(_boxDistance, (high - low) / 4);
+  return {low + distance, high - distance};
+}
+
+/// Whether a line that has come to its end can lie where the port wants it.
+bool ConnectorSearch::HasRoomFor(const CellLabel& label, const PortGate& end) const {
+  return !_keepsDistance || !label.roomBefore.Common({end.low, end.high}).IsEmpty();
+}
+
 /// The label turned to the lower (-1) or higher (+1) cells across its direction.
 ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign) const {
   CellLabel state = _states[index];
@@ -243,7 +284,8 @@ ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign) const {
   state.direction = DirectionOf(1 - AxisOf(state.direction), sign);
   state.low = state.high = state.along;
   state.along = along;
-  state.range = {};
+  state.range = state.roomBefore = {};
+  state.room = _keepsDistance ? RoomAt(state.cell, AxisOf(state.direction)) : CellTracks::Range();
   state.cost += BendCost;
   state.previous = index;
   state.isFirst = false;
@@ -257,6 +299,12 @@ std::optional<ConnectorSearch::CellLabel> ConnectorSearch::Moved(int index, int 
   CellLabel state = _states[index];
   const int axis = AxisOf(state.direction);
   if (state.cell[axis] == to) return state;
+  for (GridCell cell = state.cell; _keepsDistance && cell[axis] != to;) {
+    cell[axis] += SignOf(state.direction);
+    state.roomBefore = state.room;
+    state.room = state.room.Common(RoomAt(cell, axis));
+    if (state.roomBefore.IsEmpty()) return std::nullopt;
+  }
   if (_tracks) {
     CellTracks::Exit exit{state.direction, state.range};
     if (!_tracks->Follow(state.cell, state.region, exit, to)) return std::nullopt;
@@ -403,7 +451,7 @@ int ConnectorSearch::Trace(const CellRoute& route, int complete) {
     if (!moved) break;
     last = add(*moved);
   }
-  if (moved) {
+  if (moved && HasRoomFor(*moved, route.end)) {
     moved->previous = last;
     moved->gate = _states[complete].gate;
     moved->cost = _states[complete].cost;

@@ -58,7 +58,9 @@ std::vector<PortGate> RoutingRun::Gates(const Port& port, bool evenBlocked) cons
 
 CellRoute RoutingRun::Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const {
   const bool throughBoxes = _mode == QORPoly2DRouting::CrossBoxes;
-  return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes, tracks);
+  const double boxDistance = _mode < QORPoly2DRouting::SpacedConnectors ? 0 : _router._boxDistance;
+  return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes, boxDistance,
+                    tracks);
 }
 
 /// Lists the connectors that have both their ports.

@@ -387,6 +387,21 @@ TEST(Router, TheShortestWayDecidesOnTheSide) {
   ExpectLine(router, 1, {{11, 11}, {8, 11}, {8, 5}});
 }
 
+// To the left and up is as short, but leads between two boxes that are nearly in line.
+TEST(Router, AWayLeadsWhereItKeepsItsDistance) {
+  Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
+  router.AddBox(1, QORMathBox2D({10, 10}, {30, 20}), {});
+  router.AddBox(2, QORMathBox2D({50, 10}, {70, 20}), {});
+  router.AddBox(3, QORMathBox2D({11, 40}, {31, 50}), {});
+  for (const unsigned port : {2, 3}) router.AddPort(port, port, Routing::AnySide, Routing::Free, 0, 0, 0.5);
+  router.AddConnector(1, 2, 3);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(3);
+  for (auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    ExpectLine(router, 1, {{53, 20}, {53, 43}, {31, 43}});
+  }
+}
+
 // The first connector cuts the area in two. The second has to cross it, and the third keeps no order either.
 TEST_F(Facing, OrderEndsWithTheFirstCrossing) {
   struct Progress : QORZULProgressBar {
