@@ -264,12 +264,13 @@ int RoutePlacement::ComparePorts(int a, int b) const {
 /// pieces of the two connectors would lie on each other. Answers that side of a, or 0.
 int RoutePlacement::CompareFacingPorts(int a, int b) const {
   if (_lines[a].route == _lines[b].route) return 0;
+  const double near = std::max(_settings.connectorDistance, _grid.Tolerance());
   for (int endA : {-1, 1})
     for (int endB : {-1, 1}) {
       const int side = TurnAt(a, endA);
       if (!side || TurnAt(b, endB) != -side) continue;
       const CellTracks::Range portA = _lines[NextAt(a, endA)].held, portB = _lines[NextAt(b, endB)].held;
-      if (std::max(portA.high - portB.low, portB.high - portA.low) <= _grid.Tolerance()) return side;
+      if (std::max(portA.high - portB.low, portB.high - portA.low) < near) return side;
     }
   return 0;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "PolyForEachRange.h"
+#include "PortJogs.h"
 #include "QORZULProgressBar.h"
 #include "RoutePlacement.h"
 #include "RoutedConnector.h"
@@ -136,15 +137,19 @@ void RoutingRun::UpdatePort(Port& port, const PortGate& gate, double position) c
 void RoutingRun::UpdateConnectors(const std::vector<Task>& tasks, const RoutePlacement& placement,
                                   std::unique_ptr<const CellTracks> tracks) const {
   const auto drawing = std::make_shared<RoutedDrawing>(_grid.Lines(), std::move(tracks));
-  for (const Task& task : tasks) {
-    CellRoute way = task.way;
+  std::vector<std::vector<QORMathPoint2D>> lines;
+  for (const Task& task : tasks) lines.push_back(task.way.Polyline(placement.Positions(task.route)));
+  if (_mode >= QORPoly2DRouting::SpacedConnectors)
+    PortJogs(_grid, lines, _router._connectorDistance, _router._boxDistance).Run();
+  for (std::size_t k = 0; k < tasks.size(); ++k) {
+    const Task& task = tasks[k];
     const std::vector<double> positions = placement.Positions(task.route);
-    UpdatePort(*task.start, way.start, positions.front());
-    UpdatePort(*task.end, way.end, positions.back());
-    std::vector<QORMathPoint2D> points = way.Polyline(positions);
-    drawing->Add(task.connector->GetId(), points);
-    task.connector->SetMode(way.passage >= 0 ? _mode : std::min(_mode, QORPoly2DRouting::SpacedConnectors));
-    task.connector->Draw(std::move(way), std::move(points), drawing);
+    UpdatePort(*task.start, task.way.start, positions.front());
+    UpdatePort(*task.end, task.way.end, positions.back());
+    drawing->Add(task.connector->GetId(), lines[k]);
+    task.connector->SetMode(task.way.passage >= 0 ? _mode
+                                                  : std::min(_mode, QORPoly2DRouting::SpacedConnectors));
+    task.connector->Draw(task.way, std::move(lines[k]), drawing);
   }
   drawing->Close();
 }

@@ -1,0 +1,185 @@
+#include "PortJogs.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+using namespace Poly::Routing;
+
+namespace {
+
+/// Lines look like one when they are nearer to each other than this part of their distance.
+constexpr double LeastShare = 0.25;
+
+}  // namespace
+
+PortJogs::PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, double distance,
+                   double boxDistance)
+    : _grid(grid),
+      _connectors(connectors),
+      _distance(distance),
+      _boxDistance(std::max(distance, boxDistance)) {
+  for (std::size_t k = 0; k < connectors.size(); ++k)
+    for (const Segment& segment : SegmentsOf(static_cast<int>(k))) _segments[segment.axis].insert(segment);
+}
+
+/// A later connector gives way to the earlier ones, unless only these can.
+void PortJogs::Run() {
+  for (int connector = static_cast<int>(_connectors.size()); connector-- > 0;)
+    for (const bool atStart : {true, false}) Part(connector, atStart);
+}
+
+std::vector<PortJogs::Segment> PortJogs::SegmentsOf(int connector) const {
+  const Polyline& line = _connectors[connector];
+  std::vector<Segment> segments;
+  for (int k = 0; k + 1 < static_cast<int>(line.size()); ++k) {
+    const int axis = line[k].y == line[k + 1].y ? 0 : 1;
+    const auto [from, to] = std::minmax({line[k][axis], line[k + 1][axis]});
+    segments.push_back({axis, line[k][1 - axis], from, to, connector, k});
+  }
+  return segments;
+}
+
+void PortJogs::Replace(int connector, Polyline line) {
+  for (const Segment& segment : SegmentsOf(connector)) _segments[segment.axis].erase(segment);
+  _connectors[connector] = std::move(line);
+  for (const Segment& segment : SegmentsOf(connector)) _segments[segment.axis].insert(segment);
+}
+
+// ---- what is in the way
+
+/// Returns the segments of other connectors that look like one line with this one, but for those that leave
+/// the same point of a box.
+std::vector<PortJogs::Segment> PortJogs::FindTwins(const Segment& segment) const {
+  const auto haveSamePort = [&](const Segment& other) {
+    const Polyline &a = _connectors[segment.connector], &b = _connectors[other.connector];
+    for (const bool atStartA : {true, false})
+      for (const bool atStartB : {true, false})
+        if (segment.number == (atStartA ? 0 : static_cast<int>(a.size()) - 2) &&
+            other.number == (atStartB ? 0 : static_cast<int>(b.size()) - 2) &&
+            (atStartA ? a.front() : a.back()).DistanceTo(atStartB ? b.front() : b.back()) <=
+                _grid.Tolerance())
+          return true;
+    return false;
+  };
+  const double near = LeastShare * _distance;
+  const std::set<Segment>& all = _segments[segment.axis];
+  std::vector<Segment> twins;
+  for (auto other = all.lower_bound({0, segment.position - near, 0, 0, -1, 0});
+       other != all.end() && other->position < segment.position + near; ++other)
+    if (other->connector != segment.connector && other->Overlaps(segment.from, segment.to) &&
+        !haveSamePort(*other))
+      twins.push_back(*other);
+  return twins;
+}
+
+std::size_t PortJogs::CountTwins(int connector) const {
+  std::size_t count = 0;
+  for (const Segment& segment : SegmentsOf(connector)) count += FindTwins(segment).size();
+  return count;
+}
+
+/// Returns where a line along this axis that moves from `at` to the lower (-1) or higher (+1) side meets a
+/// box.
+double PortJogs::FindWall(int axis, double from, double to, double at, int side) const {
+  const auto cellAt = [&](int along, double value, int next) {
+    const std::vector<double>& lines = _grid.Lines()->at[along];
+    const double inside = value + next * _grid.Tolerance();
+    const int cell =
+        static_cast<int>(std::upper_bound(lines.begin(), lines.end(), inside) - lines.begin()) - 1;
+    return std::clamp(cell, 0, _grid.Cells(along) - 1);
+  };
+  const int across = 1 - axis, home = cellAt(across, at, side);
+  const BitLines& blocked = _grid.Blocked().Along(across);
+  double wall = side * std::numeric_limits<double>::infinity();
+  for (int k = cellAt(axis, from, 1), last = cellAt(axis, to, -1); k <= last; ++k) {
+    if (blocked.Has(k, home)) return at;
+    const double next =
+        side > 0 ? _grid.At(across, blocked.Next(k, home)) : _grid.At(across, blocked.Previous(k, home) + 1);
+    wall = side > 0 ? std::min(wall, next) : std::max(wall, next);
+  }
+  return wall;
+}
+
+/// Returns the place for a line along this axis, between two obstacles, that is nearest to the first one and
+/// keeps all distances. Without room for these it lies where there is most.
+std::optional<double> PortJogs::FindPlace(int axis, double from, double to, Obstacle start,
+                                          Obstacle end) const {
+  const int side = start.at < end.at ? 1 : -1;
+  const double wall = FindWall(axis, from, to, start.at, side);
+  if ((end.at - wall) * side > 0) end = {wall, _boxDistance};
+  std::vector<Obstacle> obstacles{start};
+  const auto [low, high] = std::minmax({start.at, end.at});
+  const std::set<Segment>& all = _segments[axis];
+  for (auto other = all.upper_bound({0, low, 0, 0, std::numeric_limits<int>::max(), 0});
+       other != all.end() && other->position < high; ++other)
+    if (other->Overlaps(from, to)) obstacles.push_back({other->position, _distance});
+  if (side < 0) std::reverse(obstacles.begin() + 1, obstacles.end());
+  obstacles.push_back(end);
+
+  double bestShare = LeastShare;
+  std::optional<double> place;
+  for (std::size_t k = 1; k < obstacles.size() && bestShare < 1; ++k) {
+    const Obstacle &before = obstacles[k - 1], &after = obstacles[k];
+    const double share = std::min(1.0, std::abs(after.at - before.at) / (before.distance + after.distance));
+    if (share > bestShare) bestShare = share, place = before.at + side * share * before.distance;
+  }
+  return place;
+}
+
+// ---- jogs
+
+/// Returns the line with a jog between its start and the place where it meets another one; none without room
+/// on this side.
+std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, double meeting, int side) const {
+  const int axis = line[0].y == line[1].y ? 0 : 1, across = 1 - axis;
+  const double start = line[0][axis], turn = line[1][axis], position = line[0][across];
+  const bool isWayOn = (line[2][across] - position) * side > 0;
+  // The jog lies near where it is needed.
+  const auto [low, high] = std::minmax({position, position + side * _distance});
+  const auto jog = FindPlace(across, low, high, {meeting, _distance}, {start, _boxDistance});
+  if (!jog) return std::nullopt;
+  const auto [from, to] = std::minmax({*jog, turn});
+  const Obstacle end = isWayOn ? Obstacle{line[2][across], _distance}
+                               : Obstacle{FindWall(axis, from, to, position, side), _boxDistance};
+  const auto aside = FindPlace(axis, from, to, {position, _distance}, end);
+  if (!aside) return std::nullopt;
+
+  Polyline moved(5);
+  for (QORMathPoint2D& point : moved) point = line[0];
+  moved[1][axis] = moved[2][axis] = *jog;
+  moved[2][across] = moved[3][across] = *aside;
+  moved[3][axis] = turn;
+  moved.pop_back();
+  moved.insert(moved.end(), line.begin() + 2, line.end());
+  return moved;
+}
+
+/// Parts the line of a port from others that lie on it, if that is possible.
+void PortJogs::Part(int connector, bool atStart) {
+  const Polyline before = _connectors[connector];
+  if (before.size() < 3) return;
+  Polyline line = before;
+  if (!atStart) std::reverse(line.begin(), line.end());
+  const Segment first = SegmentsOf(connector)[atStart ? 0 : before.size() - 2];
+  const std::vector<Segment> twins = FindTwins(first);
+  if (twins.empty()) return;
+
+  // Where the line meets the first of them.
+  const double start = line[0][first.axis], turn = line[1][first.axis];
+  double meeting = turn;
+  for (const Segment& twin : twins)
+    meeting = turn > start ? std::min(meeting, std::max(start, twin.from))
+                           : std::max(meeting, std::min(start, twin.to));
+  if (meeting == start) return;
+  const std::size_t count = CountTwins(connector);
+  const int onwards = line[2][1 - first.axis] > line[0][1 - first.axis] ? 1 : -1;
+  for (const int side : {onwards, -onwards}) {
+    std::optional<Polyline> moved = MoveAside(line, meeting, side);
+    if (!moved) continue;
+    if (!atStart) std::reverse(moved->begin(), moved->end());
+    Replace(connector, std::move(*moved));
+    if (CountTwins(connector) < count) return;
+    Replace(connector, before);
+  }
+}
