@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <set>
 #include <tuple>
@@ -19,7 +20,8 @@ class PortJogs {
 
   /// The distances are those that connectors keep, where there is room, from each other and from boxes.
   PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, double distance, double boxDistance);
-  void Run();
+  /// Moves only connectors to which this applies.
+  void Run(const std::function<bool(std::size_t)>& isFree);
 
  private:
   struct Segment {

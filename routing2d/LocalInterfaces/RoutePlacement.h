@@ -59,6 +59,10 @@ class RoutePlacement {
   bool IsLast(int line) const {
     return line + 1 == static_cast<int>(_lines.size()) || _lines[line + 1].route != _lines[line].route;
   }
+  /// Whether the tracks tell the order of two lines.
+  bool AreOrdered(int a, int b) const {
+    return RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0;
+  }
   /// The line that goes on at this end (+1: at its higher coordinates), -1 at a port.
   int NextAt(int line, int end) const;
   /// To which side the connector leaves the line at this end; 0 at a port.

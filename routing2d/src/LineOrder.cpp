@@ -25,10 +25,13 @@ double LineOrder::Gap(int a, int b) const {
 }
 
 LineSide LineOrder::FindSide(int a, int b, const Compare& compare) const {
-  const bool startsLater = _lines[a].from != _lines[b].from ? _lines[a].from > _lines[b].from : a > b;
-  if (startsLater) return compare(a, b);
-  const LineSide side = compare(b, a);
-  return {-side.side, side.isFirm};
+  const SpacedLine &lineA = _lines[a], &lineB = _lines[b];
+  if (lineA.high <= lineB.low) return {-1, true};
+  if (lineB.high <= lineA.low) return {1, true};
+  const bool startsLater = lineA.from != lineB.from ? lineA.from > lineB.from : a > b;
+  LineSide side = startsLater ? compare(a, b) : compare(b, a);
+  if (!startsLater) side.side = -side.side;
+  return side;
 }
 
 /// Finds the sets, and the lines that lie side by side. Sweeps across the lines: most of them are long, but
@@ -55,10 +58,9 @@ std::vector<LineOrder::Pair> LineOrder::FindPairs(const Compare& compare) {
       if (!areBeside && (a.first > b.last || b.first > a.last)) continue;
       sets.Unite(line, other);
       if (!areBeside || (!a.IsMovable() && !b.IsMovable()) || a.low >= b.high + Gap(line, other)) continue;
-      const auto [side, isFirm] = a.high <= b.low   ? LineSide{-1, true}
-                                  : b.high <= a.low ? LineSide{1, true}
-                                                    : FindSide(line, other, compare);
-      if (side) pairs.push_back(side < 0 ? Pair{line, other, isFirm} : Pair{other, line, isFirm});
+      const LineSide side = FindSide(line, other, compare);
+      if (side.side)
+        pairs.push_back(side.side < 0 ? Pair{line, other, side.isFirm} : Pair{other, line, side.isFirm});
     }
     active.resize(kept);
     active.push_back(line);

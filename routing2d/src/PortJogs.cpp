@@ -24,9 +24,10 @@ PortJogs::PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, d
 }
 
 /// A later connector gives way to the earlier ones, unless only these can.
-void PortJogs::Run() {
-  for (int connector = static_cast<int>(_connectors.size()); connector-- > 0;)
-    for (const bool atStart : {true, false}) Part(connector, atStart);
+void PortJogs::Run(const std::function<bool(std::size_t)>& isFree) {
+  for (std::size_t connector = _connectors.size(); connector-- > 0;)
+    if (isFree(connector))
+      for (const bool atStart : {true, false}) Part(static_cast<int>(connector), atStart);
 }
 
 std::vector<PortJogs::Segment> PortJogs::SegmentsOf(int connector) const {

@@ -264,13 +264,15 @@ int RoutePlacement::ComparePorts(int a, int b) const {
 /// pieces of the two connectors would lie on each other. Answers that side of a, or 0.
 int RoutePlacement::CompareFacingPorts(int a, int b) const {
   if (_lines[a].route == _lines[b].route) return 0;
-  const double near = std::max(_settings.connectorDistance, _grid.Tolerance());
+  // The ports of connectors that keep an order have been compared in their cells.
+  const double near = AreOrdered(a, b) ? 0 : _settings.connectorDistance;
   for (int endA : {-1, 1})
     for (int endB : {-1, 1}) {
       const int side = TurnAt(a, endA);
       if (!side || TurnAt(b, endB) != -side) continue;
       const CellTracks::Range portA = _lines[NextAt(a, endA)].held, portB = _lines[NextAt(b, endB)].held;
-      if (std::max(portA.high - portB.low, portB.high - portA.low) < near) return side;
+      if (std::max(portA.high - portB.low, portB.high - portA.low) <= std::max(near, _grid.Tolerance()))
+        return side;
     }
   return 0;
 }
@@ -294,7 +296,7 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
     const auto turnAt = [&](int line, int at) { return SkipJog(line, at) < 0 ? 0 : TurnAt(line, at); };
     if (!result) result = turnAt(a, end);
     if (!result) result = -turnAt(b, -end);
-  } else if (RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0 && lineA.route != lineB.route) {
+  } else if (AreOrdered(a, b) && lineA.route != lineB.route) {
     // Steps are listed counter-clockwise: upwards in the east, and backwards in the north.
     result = (&FindStep(lineA, first) < &FindStep(lineB, first)) == (AxisOf(lineA.direction) == 0) ? -1 : 1;
   } else {
@@ -375,20 +377,23 @@ bool RoutePlacement::Space(int axis, Order order) {
       line.from = _grid.At(axis, line.first), line.to = _grid.At(axis, line.last + 1);
     }
   }
+  const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
   const auto compare = [&](int i, int j) -> LineSide {
     const int a = parallels.indices[i], b = parallels.indices[j];
     const double difference = parallels.lines[i].position - parallels.lines[j].position;
     if (order == Order::Positions && difference != 0) return {difference < 0 ? -1 : 1, true};
     if (const int side = CompareFacingPorts(a, b)) return {side, true};
+    // Rather a crossing than two lines that squeeze together where their intervals only just overlap.
+    const double roomBelow = parallels.lines[j].high - parallels.lines[i].low;
+    const double roomAbove = parallels.lines[i].high - parallels.lines[j].low;
+    if (!AreOrdered(a, b) && std::min(roomBelow, roomAbove) < least && roomBelow != roomAbove)
+      return {roomBelow > roomAbove ? -1 : 1, false};
     if (order == Order::Cells && OnlyTouch(a, b)) return {};
     // The order of the tracks matters only where the lines themselves overlap, without their margins.
     const double overlap = std::min(parallels.lines[i].to, parallels.lines[j].to) -
                            std::max(parallels.lines[i].from, parallels.lines[j].from);
-    const bool isFirm =
-        RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0 && overlap >= 2 * margin;
-    return {Compare(a, b), isFirm};
+    return {Compare(a, b), AreOrdered(a, b) && overlap >= 2 * margin};
   };
-  const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
   const LineOrder sides(parallels.lines, least, compare);
   if (order == Order::Positions)
     LineSettling(parallels.lines, sides).Run();

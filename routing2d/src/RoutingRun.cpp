@@ -140,7 +140,9 @@ void RoutingRun::UpdateConnectors(const std::vector<Task>& tasks, const RoutePla
   std::vector<std::vector<QORMathPoint2D>> lines;
   for (const Task& task : tasks) lines.push_back(task.way.Polyline(placement.Positions(task.route)));
   if (_mode >= QORPoly2DRouting::SpacedConnectors)
-    PortJogs(_grid, lines, _router._connectorDistance, _router._boxDistance).Run();
+    PortJogs(_grid, lines, _router._connectorDistance, _router._boxDistance).Run([&](std::size_t k) {
+      return tasks[k].way.passage < 0;
+    });
   for (std::size_t k = 0; k < tasks.size(); ++k) {
     const Task& task = tasks[k];
     const std::vector<double> positions = placement.Positions(task.route);

@@ -456,6 +456,42 @@ TEST(RandomPlans, DistancesAreKeptWhereThereIsRoom) {
     }
 }
 
+// Boxes in line, and ports in the middles of their sides: connectors that do not share a port never share a
+// piece, either.
+TEST(RandomPlans, ConnectorsBetweenPortsInLineDoNotLieOnEachOther) {
+  for (int seed = 1; seed <= Cases(1000); ++seed)
+    for (int mode = 2; mode < 4; ++mode) {
+      Random random(seed);
+      Plan plan;
+      plan.boxes.push_back(QORMathBox2D({0, 0}, {100, 100}));
+      for (double x = 10; x < 90; x += 25)
+        for (double y = 10; y < 90; y += 25) {
+          plan.boxes.push_back(QORMathBox2D({x, y}, {x + 10, y + 8}));
+          for (const auto side : {Routing::Left, Routing::Right, Routing::Top, Routing::Bottom})
+            plan.ports.push_back({static_cast<unsigned>(plan.boxes.size() - 1), side, Routing::Fixed, 0.5});
+        }
+      for (int k = 0; k < 2 + seed % 15; ++k) {
+        const int start = UniformInt(random, 1, 64);
+        plan.connectors.push_back({start, (start + UniformInt(random, 4, 59)) % 64 + 1});
+      }
+      const std::vector<Points> lines = Draw(plan, mode, 0.5);
+      for (std::size_t a = 0; a < lines.size(); ++a)
+        for (std::size_t b = 0; b < a; ++b) {
+          const auto [p, q] = plan.connectors[a];
+          const auto [r, s] = plan.connectors[b];
+          if (p == r || p == s || q == r || q == s) continue;
+          for (std::size_t i = 1; i < lines[a].size(); ++i)
+            for (std::size_t j = 1; j < lines[b].size(); ++j) {
+              const QORMathBox2D first(lines[a][i - 1], lines[a][i]), second(lines[b][j - 1], lines[b][j]);
+              const double width = std::min(first.xmax, second.xmax) - std::max(first.xmin, second.xmin);
+              const double height = std::min(first.ymax, second.ymax) - std::max(first.ymin, second.ymin);
+              ASSERT_FALSE(std::min(width, height) > -1e-6 && std::max(width, height) > 1e-6)
+                  << "plan " << seed << ", mode " << mode << ", connectors " << a + 1 << " and " << b + 1;
+            }
+        }
+    }
+}
+
 // Scattered boxes leave slits. A line that is too near to something has no room to spare on its other side,
 // and never lies on it.
 TEST(RandomPlans, OnlyLinesWithoutRoomAreTooNear) {
