@@ -23,7 +23,7 @@ class QOR_EXPORT Optimizer {
 
   /// For the splits.
   void AddFilter(const zul::SharedPtr<QORPolyBodySplitRefiner::Filter>& filter);
-  /// A refusal ends the step under way only.
+  /// When it refuses, the run ends with E_ABORT.
   void SetProgressCallback(QORProgressCallback* callback) { _progress = callback; }
 
   /// Edits the body in place; the cache is not used. S_FALSE for a target that is not above 0, E_OUTOFMEMORY

@@ -27,12 +27,29 @@ double GetFirstShare(double lengthOverTarget) {
   return 100.0 / (std::exp2(nbPasses) - 1);
 }
 
+/// Remembers that the caller has refused to go on, and does not ask again. The steps of a pass only end
+/// early then.
+class Stop final : public QORProgressCallback {
+ public:
+  explicit Stop(QORProgressCallback* callback) : _callback(callback) {}
+  bool SetProgress(double done, double total) override {
+    isAsked = isAsked || (_callback && !_callback->SetProgress(done, total));
+    return !isAsked;
+  }
+
+  bool isAsked = false;
+
+ private:
+  QORProgressCallback* _callback;
+};
+
 }  // namespace
 
 /// What the passes over one body share.
 class Optimizer::Passes {
  public:
-  Passes(const Optimizer& owner, QORPolyBody& body) : _owner(owner), _body(body) {
+  Passes(const Optimizer& owner, QORPolyBody& body)
+      : _owner(owner), _body(body), _stop(zul::MakeShared<Stop>(owner._progress.get())) {
     const auto oldVertices = zul::MakeShared<QORPolyBodyNewVerticesObserver>(body, false);
     oldVertices->Desactivate();
     _lock = Own(QORPolyBodyBarCollapse::Filter::CreateLockVerticesFilter(&body, oldVertices.get()));
@@ -40,19 +57,26 @@ class Optimizer::Passes {
 
   /// The pass has `share` percent of the progress, from `done` on.
   HRESULT Run(double length, double done, double share) {
-    const auto third = [&](int step) -> zul::SharedPtr<QORProgressCallback> {
-      if (!_owner._progress) return nullptr;
-      return zul::MakeShared<QORProgressCallback>(_owner._progress.get(), done + share * step / 3,
-                                                  done + share * (step + 1) / 3);
+    const auto getThird = [&](int step) {
+      return GetStep(done + share * step / 3, done + share * (step + 1) / 3);
     };
     _newBars->Clear();
-    HRESULT result =
-        _owner.Split(_body, length, zul::MakeShared<RecordNewBars>(_newBars.get()).get(), third(0).get());
-    if (SUCCEEDED(result)) result = Collapse(length / 2, third(1).get());
-    return SUCCEEDED(result) ? Flip(third(2).get()) : result;
+    const auto recorder = zul::MakeShared<RecordNewBars>(_newBars.get());
+    HRESULT result = Finish(_owner.Split(_body, length, recorder.get(), getThird(0).get()));
+    if (SUCCEEDED(result)) result = Finish(Collapse(length / 2, getThird(1).get()));
+    return SUCCEEDED(result) ? Finish(Flip(getThird(2).get())) : result;
+  }
+  /// Splits what the collapses have made longer than the target.
+  HRESULT RunLastSplit() {
+    return Finish(_owner.Split(_body, _owner._targetLength, nullptr, GetStep(100, 100).get()));
   }
 
  private:
+  zul::SharedPtr<QORProgressCallback> GetStep(double from, double to) {
+    return zul::MakeShared<QORProgressCallback>(_stop.get(), from, to);
+  }
+  HRESULT Finish(HRESULT result) const { return SUCCEEDED(result) && _stop->isAsked ? E_ABORT : result; }
+
   HRESULT Collapse(double length, QORProgressCallback* progress) {
     QORPolyBodyBarCollapse collapse(CollapseInput<1>{length, nullptr});
     collapse.AddGeoFilter(FlatAngle, std::numbers::pi, LeastShapeAngle);
@@ -72,6 +96,7 @@ class Optimizer::Passes {
 
   const Optimizer& _owner;
   QORPolyBody& _body;
+  const zul::SharedPtr<Stop> _stop;
   zul::SharedPtr<QORPolyBodyBarCollapse::Filter> _lock;  ///< of the vertices that the body had
   zul::SharedPtr<QORIPolyBodyBarCache> _newBars = Own(CreateBarBucketsQueueCache());
 };
@@ -103,7 +128,7 @@ HRESULT Optimizer::Run(QORPolyBody& body, QORIPolyBodyBarCache*) {
     if (factor < ReductionRatio) factor = 1;
     if (const HRESULT result = passes.Run(factor * _targetLength, done, share); FAILED(result)) return result;
   }
-  return Split(body, _targetLength, nullptr, nullptr);
+  return passes.RunLastSplit();
 }
 
 HRESULT RecordNewBars::ReactToSplitBar(const Bar_Data& bar, const std::vector<Bar_Data*>& newBars) {

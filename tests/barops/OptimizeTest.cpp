@@ -83,6 +83,23 @@ TEST(Optimizer, ReachesTheLengthOnTheSameShapeWithBetterTriangles) {
   EXPECT_EQ(Optimizer(1e-9, true).Run(*MakeDisc()), E_OUTOFMEMORY);
 }
 
+TEST(Optimizer, StopsWhenItIsToldTo) {
+  const auto whole = zul::MakeShared<test::ProgressLog>();
+  Optimizer optimizer(0.05, true);
+  optimizer.SetProgressCallback(whole.get());
+  ASSERT_EQ(optimizer.Run(*MakeDisc()), S_OK);
+  const std::size_t last = whole->percents.size();
+  for (const std::size_t call : {std::size_t{1}, last / 2, last}) {
+    const auto progress = zul::MakeShared<test::ProgressLog>();
+    progress->refusesAt = call;
+    optimizer.SetProgressCallback(progress.get());
+    const auto body = MakeDisc();
+    EXPECT_EQ(optimizer.Run(*body), E_ABORT);
+    EXPECT_EQ(progress->percents.size(), call);
+    EXPECT_EQ(test::FindBrokenRuleOfSolid(*body, 2), "");
+  }
+}
+
 TEST(Optimizer, ALockedFaceKeepsItsVertices) {
   const auto body = MakeDisc();
   QORSetOfPtr faces;
