@@ -7,6 +7,7 @@
 #include "QORPolyCellQueries.h"
 #include "QORPolyMathCurveSupport.h"
 #include "QORPolyMathSurfaceSupport.h"
+#include "QORPolySubMesh.h"
 #include "Shapes.h"
 
 namespace {
@@ -159,6 +160,24 @@ TEST(JoinDecimate, FacesMergeAndPartByTheirAngles) {
     EXPECT_EQ(result->GetNbFaces(), nbFaces);
     test::ExpectSolid(*result, 2);
   }
+}
+
+TEST(JoinDecimate, FacesWithoutEdgesMergeBarByBar) {
+  // Four squares in a plane and a fifth that is bent up, each a face on the same mesh.
+  test::Random unused(0);
+  test::Soup strip = test::Sheet(5, 1, 5, 1, 0, unused);
+  for (QORMathPoint& p : strip.points) p.z = p.x == 5 ? 2 : 0;
+  const Body whole = test::MakeBody(strip), pieces = QORPolyBody::New();
+  for (int square = 0; square < 5; ++square) {
+    const auto mesh =
+        zul::SharedPtr<QORPolySubMesh>::Attach(QORPolySubMesh::New(whole->GetFace(1)->GetMesh()));
+    for (const int triangle : {2 * square + 1, 2 * square + 2}) mesh->AddParentTriangle(triangle);
+    pieces->MakeFace(mesh.get());
+  }
+  Builder builder;
+  builder.DoMergeFaces(true, 0.5);
+  builder.AddPolyBody(*pieces);
+  EXPECT_EQ(builder.Run()->GetNbFaces(), 2);
 }
 
 TEST(JoinDecimate, LooserRulesLetEdgesGoAndKeepTheSurfaceClosed) {

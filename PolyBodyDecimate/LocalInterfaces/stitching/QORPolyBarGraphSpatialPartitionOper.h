@@ -17,8 +17,8 @@ class QORPolyBarGraphSpatialPartitionOper final : public QORPolyBaseSpatialParti
     std::vector<int> nodes, bars;
   };
 
-  QORPolyBarGraphSpatialPartitionOper(int nbX, int nbY, int nbZ)
-      : QORPolyBaseSpatialPartitionOper(nbX, nbY, nbZ) {}
+  QORPolyBarGraphSpatialPartitionOper(const QORMathBox& box, double width)
+      : QORPolyBaseSpatialPartitionOper(box, width) {}
   void SetBarGraph(const QORPolyBodyBarGraph& graph) { _graph = &graph; }
 
   /// These take the boundary nodes and boundary bars whose types are in the masks.

@@ -16,18 +16,21 @@ class AllEdgesQuery final : public QORPolyBodyBarGraphEdgeQuery {
   bool IsBarMergeable(unsigned) const override { return false; }
 };
 
-/// Holds back the edges that have a sharp bar.
+/// Holds back the edges that have a sharp bar. Bars between faces that have no edge are held back one by one.
 class SharpEdgesQuery final : public QORPolyBodyBarGraphEdgeQuery {
  public:
   SharpEdgesQuery(const Graph& graph, const QORPolyBodyBarGraphEdgeQuery& query, double angle)
-      : _query(query) {
+      : _graph(graph), _query(query) {
     for (const int bar : Bars(graph))
-      if (graph.IsEdgeBar(bar) && IsSharp(graph, bar, angle)) _sharpCells.Insert(graph.GetBarCell(bar));
+      if (graph.IsEdgeBar(bar) && IsSharp(graph, bar, angle))
+        graph.GetBarCell(bar) ? _sharpCells.Insert(graph.GetBarCell(bar)) : _sharpBars.Insert(bar);
   }
   bool IsEdgeCellMergeable(unsigned edge) const override {
-    return !_sharpCells.Contains(edge) && _query.IsEdgeCellMergeable(edge);
+    return edge && !_sharpCells.Contains(edge) && _query.IsEdgeCellMergeable(edge);
   }
-  bool IsBarMergeable(unsigned) const override { return false; }
+  bool IsBarMergeable(unsigned bar) const override {
+    return _graph.GetBarCell(bar) == 0 && !_sharpBars.Contains(bar) && _query.IsEdgeCellMergeable(0);
+  }
 
  private:
   static bool IsSharp(const Graph& graph, int bar, double angle) {
@@ -42,8 +45,9 @@ class SharpEdgesQuery final : public QORPolyBodyBarGraphEdgeQuery {
     return (partsFaces && (hasSeam(a) || hasSeam(b))) || GetDihedralAngle(graph, bar) >= angle;
   }
 
+  const Graph& _graph;
   const QORPolyBodyBarGraphEdgeQuery& _query;
-  QORSetOfInt _sharpCells;
+  QORSetOfInt _sharpCells, _sharpBars;
 };
 
 /// Grows one face after the other, each from an edge bar that may go.

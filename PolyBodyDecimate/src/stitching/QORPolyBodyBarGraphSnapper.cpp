@@ -11,12 +11,6 @@
 using namespace Poly::Decimate;
 using Snapper = QORPolyBodyBarGraphSnapper;
 
-namespace {
-
-constexpr int CellsPerAxis = 64;
-
-}  // namespace
-
 HRESULT Snapper::Begin(Graph& graph, double tolerance, double insideTolerance) {
   if (_graph || graph.GetNbFrames() != 1) return E_FAIL;
   if (!std::isfinite(tolerance) || !std::isfinite(insideTolerance)) return E_INVALIDARG;
@@ -130,19 +124,22 @@ void Snapper::AverageSurfaceData(std::span<const int> nodes, int face) {
   }
 }
 
+/// Its cells are as wide as the bars of the boundary are long on average. So these lie in few cells, and the
+/// cells hold few of them, however far the rest of the graph reaches.
 Snapper::Partition Snapper::MakePartition() const {
-  // The margin keeps nodes that are made by rounding inside, and gives a flat graph cells that are not
-  // thinner than the searches reach.
+  double length = 0;
+  int nbBars = 0;
+  for (const int bar : Bars(*_graph)) {
+    if (!_graph->IsBoundaryBar(bar)) continue;
+    length += _graph->GetPosition(_graph->Node0(bar)).DistanceTo(_graph->GetPosition(_graph->Node1(bar)));
+    ++nbBars;
+  }
+  const double reach = 2 * std::max(_tolerance, _insideTolerance),
+               width = std::max(reach, length / std::max(nbBars, 1));
+  // The margin keeps nodes that are made by rounding inside.
   QORMathBox box = _graph->GetBoundingBox();
-  box.Inflate(QORGetDefaultTolerance().GetRelativeFactor() * (box.GetLow() - QORMathPoint()).Norm() +
-              box.GetDiagonal().Norm() / CellsPerAxis);
-  const double reach = 2 * std::max(_tolerance, _insideTolerance);
-  const auto count = [&](int axis) {
-    const double width = box.GetDiagonal()[axis];
-    return width < reach * CellsPerAxis ? static_cast<int>(width / reach) : CellsPerAxis;
-  };
-  Partition partition(count(0), count(1), count(2));
-  partition.SetBox(box);
+  box.Inflate(QORGetDefaultTolerance().GetRelativeFactor() * (box.GetLow() - QORMathPoint()).Norm() + width);
+  Partition partition(box, width);
   partition.SetBarGraph(*_graph);
   partition.AddNodesAndBars(Graph::AnyNode, Graph::AnyBar);
   return partition;
