@@ -70,6 +70,8 @@ struct JUVSysJSONPair {
 class QOR_EXPORT JUVSysJSONObject : public JUVSysJSONBase {
  public:
   JUVSysJSONObject();
+  /// The members of a value, and none of one that is no object.
+  explicit JUVSysJSONObject(const JUVSysJSONValue& value);
   /// A key that is there already keeps its place and gets the new value.
   void Push(JUVSysJSONPair pair);
 };

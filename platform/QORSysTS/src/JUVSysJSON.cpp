@@ -127,6 +127,8 @@ bool JUVSysJSONValue::GetMember(const QORUnicodeString& key, JUVSysJSONValue& ta
 }
 
 JUVSysJSONObject::JUVSysJSONObject() : JUVSysJSONBase(std::make_unique<Node>(Json::object())) {}
+JUVSysJSONObject::JUVSysJSONObject(const JUVSysJSONValue& value)
+    : JUVSysJSONBase(std::make_unique<Node>(value.IsObject() ? value._node->Get() : Json::object())) {}
 void JUVSysJSONObject::Push(JUVSysJSONPair pair) {
   Json& member = _node->Edit()[pair.key.ToString()];
   member = pair.value._node ? std::move(pair.value._node->Edit()) : Json();

@@ -94,7 +94,9 @@ JUVSysJSONArray Describe(const std::vector<QORPolyPPRobotChecker::InterferencePa
 }  // namespace
 
 void QORPolyPPRobotChecker::ConfigurationFilter::ToJson(JUVSysJSONValue& description) {
-  description = ToJsonObject({{"class", "QORPolyPPRobotChecker::ConfigurationFilter"}});
+  JUVSysJSONObject members(description);
+  members.Push({"class", "QORPolyPPRobotChecker::ConfigurationFilter"});
+  description = members;
 }
 
 void QORPolyPPRobotChecker::DumpInput(const std::string& prefix) const {
