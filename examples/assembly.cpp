@@ -67,6 +67,10 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
   const QORMathBox partBox = AddMesh(partMesh, part);
   room.AddInside(partBox);
   room.AddInside(QORMathBox(partBox.GetLow() + shift, partBox.GetHigh() + shift));
+  // The part may have to leave the scene on any side.
+  const double partSize = partBox.GetDiagonal().Norm();
+  const QORMathVector margin(partSize, partSize, partSize);
+  room = QORMathBox(room.GetLow() - margin, room.GetHigh() + margin);
 
   QORPolyInterfClashOper clash;
   clash.StopAtFirstClash(true);
@@ -79,8 +83,8 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
           "setting the limits");
   }
 
-  // No point of the part moves more than a hundredth of its box's diagonal between two tests. So only the two
-  // ends can lie wholly inside the scene without crossing it.
+  // The part cannot get into a solid without touching its surface on the way. So only the two ends can lie
+  // wholly inside the scene.
   QORPolyPPConfigurationChecker& checker = problem.GetChecker();
   const QORPolyPPPositionPtr start = problem.Convert(QORMathTransformation());
   const QORPolyPPPositionPtr goal = problem.Convert(QORMathTransformation(shift));
