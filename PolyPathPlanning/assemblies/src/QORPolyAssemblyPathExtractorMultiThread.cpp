@@ -210,7 +210,7 @@ Extractor::QORPolyAssemblyPathExtractorMultiThread(QORPolyAssemblyPathPlanning& 
       _problem(problem),
       _tolerance(tolerance),
       _nbThreads(nbThreads < 0 ? static_cast<int>(std::thread::hardware_concurrency() / 2) : nbThreads) {
-  _smallStep = tolerance.GetLengthEpsilon();
+  _smallStep = std::max(tolerance.GetLengthEpsilon(), problem.GetChecker().GetInterpolationStep());
   _maximumRadius = 1000;
   _rotationMode = 0.5;
   _backAndForth = 10;

@@ -61,6 +61,30 @@ class PassCoupleFilter : public QORIPolyInterfInputCoupleFilter {
   const QORRawCollint &_sceneIds, &_movingIds;
 };
 
+/// Keeps an operator from stopping at its first find while a penetration is allowed: that may be one that
+/// counts for nothing.
+class AllRecords {
+ public:
+  AllRecords(QORPolyInterferenceOper& oper, bool areNeeded)
+      : _oper(oper),
+        _clash(oper.CastToClashOper()),
+        _stopsAtInterference(areNeeded && oper.IsStoppingAtFirstInterference()),
+        _stopsAtClash(areNeeded && _clash && _clash->IsStoppingAtFirstClash()) {
+    if (_stopsAtInterference) _oper.StopAtFirstInterference(false);
+    if (_stopsAtClash) _clash->StopAtFirstClash(false);
+  }
+  AllRecords(const AllRecords&) = delete;
+  ~AllRecords() {
+    if (_stopsAtInterference) _oper.StopAtFirstInterference(true);
+    if (_stopsAtClash) _clash->StopAtFirstClash(true);
+  }
+
+ private:
+  QORPolyInterferenceOper& _oper;
+  QORPolyInterfClashOper* _clash;
+  bool _stopsAtInterference, _stopsAtClash;
+};
+
 /// Distances below 0 were not measured.
 void KeepNearer(double& distance, double other) {
   if (other >= 0 && (distance < 0 || other < distance)) distance = other;
@@ -153,6 +177,9 @@ Collision Checker::RunClashOperator(QORPolyInterferenceOper& oper, InterferenceT
           result.m_distance,
           kind == Record::Contact ? 0 : static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance());
       raise(wantsClearance ? Clash : Contact, record);
+    } else if (kind == Record::Collision) {
+      result.m_distance = 0;
+      raise(Clash, record);
     }
   }
   return result;
@@ -160,6 +187,7 @@ Collision Checker::RunClashOperator(QORPolyInterferenceOper& oper, InterferenceT
 
 Collision Checker::RunOn(MultiPassClash& pass, const QORRawCollint& sceneIds, const QORRawCollint& movingIds,
                          InterferenceType& type) {
+  const AllRecords all(*pass.m_ClashSolver, pass.m_ClashPenetration > 0);
   if (OneScene) return RunClashOperator(*pass.m_ClashSolver, type, pass.m_ClashPenetration);
   const PassCoupleFilter filter(*pass.m_ClashSolver, sceneIds, movingIds);
   return RunClashOperator(*pass.m_ClashSolver, type, pass.m_ClashPenetration);

@@ -29,7 +29,8 @@ class QOR_EXPORT QORIPolyAssemblyPathExtractor {
   virtual int GetMaxNumberOfIterations() const { return _maxIterations; }
 
   // These return S_FALSE if the method makes no use of them.
-  /// Sets the width of the bands of the concentric search, which is at least the resolution.
+  /// Sets the width of the bands of the concentric search, which is at least the resolution. It begins as the
+  /// step at which the problem's checker tests.
   virtual HRESULT SetSmallStep(double value) { return Set(_smallStep, value); }
   virtual double GetSmallStep() const { return _smallStep; }
   /// Sets the radius within which no place is tried.
