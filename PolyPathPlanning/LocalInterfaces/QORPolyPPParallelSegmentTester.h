@@ -22,6 +22,9 @@ class QORPolyPPParallelSegmentTester {
                                                            const QORPolyPPPosition& b, bool useDistance);
 
  private:
+  bool FindWay(const QORPolyPPPosition& a, const QORPolyPPPosition& b, unsigned nbPositions,
+               unsigned& nbFree) const;
+
   const QORPolyPPConfigurationChecker& _checker;
   std::vector<std::unique_ptr<QORPolyPPSegmentTestWorker>> _workers;
   std::vector<QORPolyPPPositionPtr> _positions;  ///< of the latest segment, to be used again

@@ -144,6 +144,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
                          std::vector<QORPolyPPPositionPtr>& cache) const;
   /// Returns true if the space may go another way than that. Every derived class is taken to do so.
   bool HasOwnWay() const { return typeid(*this) != typeid(QORPolyPPCartesianProduct); }
+  /// Returns true if it goes that way, and every piece of the way does so between its own ends.
+  virtual bool GoesStraight() const { return !HasOwnWay() && HasStraightSegments(); }
   /// Makes it an ordinary configuration of this space that nobody else holds: the same one if possible.
   void Recycle(QORPolyPPPositionPtr& position) const;
   /// Returns true if every piece of a segment is the segment between its own ends, so that it needs no test

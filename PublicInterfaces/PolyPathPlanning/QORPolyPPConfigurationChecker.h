@@ -85,6 +85,19 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// null: then planning uses the caller's thread only.
   virtual zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const { return {}; }
 
+  /// What is known about the steps of a segment before a configuration between its ends is tested.
+  struct OpenWay {
+    unsigned nbFree = 0;         ///< of the first steps, in which nothing is met
+    unsigned nbReachable = ~0u;  ///< behind so many steps is an obstacle, however thin
+  };
+  /// Tells what stands in the way from a to b, which is straight in the given space and cut into equal steps.
+  /// Segment tests ask it, so that nothing can be jumped over between two configurations. The base knows
+  /// nothing.
+  virtual OpenWay FindOpenWay(const QORPolyPPCartesianProduct& /*space*/, const QORPolyPPPosition& /*a*/,
+                              const QORPolyPPPosition& /*b*/, unsigned /*nbSteps*/) {
+    return {};
+  }
+
   // A segment has the result `NoResult` if its configurations cannot be counted, or if one of them is
   // `Invalid`.
 

@@ -158,6 +158,12 @@ void Problem::Place(QORBVHTreeSet& set, const QORMathTransformation& placement) 
     if (!m_MovingModel->GetObjectNode(id)) set.ModifyTreePosition(id, placement);
 }
 
+QORMathTransformation Problem::GetPlaceInPart(int id) const {
+  for (const MovingObject& object : m_InitialPositions)
+    if (object.id == id) return object.inPart;
+  return {};
+}
+
 void Problem::PutBack(QORBVHTreeSet& set) const {
   for (const MovingObject& object : m_InitialPositions) set.ModifyTreePosition(object.id, object.initial);
 }

@@ -160,10 +160,16 @@ HRESULT QORPolyAssemblyPathPlanningCDIST::SquareDistance(const QORPolyPPPosition
   return S_OK;
 }
 
-// On a segment the pivot, the origin of the rotation frame, moves straight while the part turns about an axis
-// through it at constant speed. Across that axis the two speeds of a point can add up.
 HRESULT QORPolyAssemblyPathPlanningCDIST::TravelLength(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                        double& length) const {
+  double sag;
+  return GetTravel(a, b, length, sag);
+}
+
+// On a segment the pivot, the origin of the rotation frame, moves straight while the part turns about an axis
+// through it at constant speed. Across that axis the two speeds of a point can add up.
+HRESULT QORPolyAssemblyPathPlanningCDIST::GetTravel(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                    double& length, double& sag) const {
   if (!_problem || _box.IsEmpty()) return E_FAIL;
   const QORMathTransformation from = _problem->Convert(a), to = _problem->Convert(b);
   const QORMathPoint& pivot = _problem->GetAxisForRotations().GetOrigin();
@@ -187,7 +193,9 @@ HRESULT QORPolyAssemblyPathPlanningCDIST::TravelLength(const QORPolyPPPosition& 
   }
   const double along = shift * (from * axis);
   const double across = std::sqrt(std::max(0.0, shift.SquareNorm() - along * along));
-  length = std::hypot(along, across + angle * std::sqrt(squareRadius));
+  const double radius = std::sqrt(squareRadius);
+  length = std::hypot(along, across + angle * radius);
+  sag = radius * angle * angle / 8;  // an arc of that angle is never farther from its chord
   return S_OK;
 }
 

@@ -1,6 +1,7 @@
 #include "QORPolyPPConfigurationChecker.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string_view>
 
 #include "QORPolyPPBisection.h"
@@ -12,6 +13,10 @@ using namespace Poly::Planning;
 using CollisionType = QORPolyPPConfigurationChecker::CollisionType;
 
 /// One test of a segment, from counting its configurations to the end. Keeps the checker's progress.
+///
+/// Between two configurations there may be something that neither of them touches, so the way is asked about
+/// as well. Where it is straight, one question comes before all tests and spares most of them; elsewhere each
+/// step gets a question of its own.
 class QORPolyPPConfigurationChecker::SegmentTest {
  public:
   SegmentTest(QORPolyPPConfigurationChecker& checker, const QORPolyPPCartesianProduct& space,
@@ -21,6 +26,7 @@ class QORPolyPPConfigurationChecker::SegmentTest {
         _a(a),
         _b(b),
         _useDistance(useDistance),
+        _isStraight(space.GoesStraight()),
         _count(space.GetInterpolationStep(a, b, checker.GetInterpolationStep(), useDistance)) {
     checker._progress.startNode = a.GetNode();
     checker._progress.count = Count();
@@ -48,7 +54,7 @@ class QORPolyPPConfigurationChecker::SegmentTest {
   /// Returns true if the segment can have a result. If not, it reports the configuration that is to blame.
   bool IsTestable() const {
     if (!IsCounted()) return false;
-    for (unsigned k = 0; k < Count(); ++k)
+    for (unsigned k = 0; k < Count() && !_isStraight; ++k)
       if (!IsValid(_checker._cache[k], k)) return false;
     return true;
   }
@@ -56,6 +62,16 @@ class QORPolyPPConfigurationChecker::SegmentTest {
     if (configuration && configuration->GetType() != QORPolyPPPosition::Invalid) return true;
     QORPolyPPReport::Write("Invalid interpolation point on the scenario at Step ", k, "/", Count(), "\n");
     return false;
+  }
+
+  /// Returns configuration k, and leaves the one before it where it is.
+  const QORPolyPPPositionPtr& Get(unsigned k) const {
+    if (!_isStraight) return _checker._cache[k];
+    if (_checker._cache.size() < 2) _checker._cache.resize(2);
+    QORPolyPPPositionPtr& position = _checker._cache[k % 2];
+    _space.Recycle(position);
+    _space.InterpolateStraight(_a, _b, (k + 1) / (Count() + 1.0), *position);
+    return position;
   }
 
   CollisionType Test(const QORPolyPPPositionPtr& configuration, unsigned k) const {
@@ -66,18 +82,52 @@ class QORPolyPPConfigurationChecker::SegmentTest {
     return Interrupted;
   }
 
-  /// Tests the configurations in order, the end last, up to the first that is refused. `get` gives
-  /// configuration k, and leaves the one before it where it is.
-  template <class Get>
-  CollisionType FindLastValid(const QORPolyPPPositionPtr& end, QORPolyPPPositionPtr& lastValid,
-                              Get get) const {
+  /// Tests the configurations between the ends: in order, or the middle one first. Returns the worst code.
+  CollisionType TestBetween(bool middleFirst) {
+    AskForWay();
+    if (_way.nbReachable <= Count()) return Clash;
+    const unsigned first = std::min(GetFirstUnknown(), std::max(Count(), 1u) - 1);
+    QORPolyPPBisection order(Count() - first);
+    CollisionType worst = Free;
+    for (unsigned i = 0, next = 0; worst < Clash && first + i < Count(); ++i) {
+      if (middleFirst)
+        order.Next(next);
+      else
+        next = i;
+      worst = std::max(worst, Test(Get(first + next), first + next));
+    }
+    if (_isStraight || worst >= Clash) return worst;
+    const QORPolyPPPosition* last = &_a;
+    for (unsigned k = 0; k <= Count(); ++k) {
+      const QORPolyPPPosition& next = k < Count() ? *_checker._cache[k] : _b;
+      if (IsCut(*last, next)) return Clash;
+      last = &next;
+    }
+    return worst;
+  }
+
+  /// Tests the configurations in order, the end last, up to the first that is refused.
+  CollisionType FindLastValid(const QORPolyPPPositionPtr& end, QORPolyPPPositionPtr& lastValid) {
+    AskForWay();
     const QORPolyPPPositionPtr* accepted = nullptr;
     CollisionType type = Free;
-    for (unsigned k = 0; k <= Count() && type < Clash; ++k) {
-      const QORPolyPPPositionPtr& next = k < Count() ? get(k) : end;
-      type = Test(next, k);
-      if (type < Clash) accepted = &next;
-    }
+    const auto testFrom = [&](unsigned first) {
+      type = Free;
+      for (unsigned k = first; k <= Count() && type < Clash; ++k) {
+        if (k >= _way.nbReachable) {
+          type = Clash;
+          return;
+        }
+        const QORPolyPPPositionPtr& next = k < Count() ? Get(k) : end;
+        type = Test(next, k);
+        if (type < Clash && !_isStraight && IsCut(accepted ? **accepted : _a, *next)) type = Clash;
+        if (type < Clash) accepted = &next;
+      }
+    };
+    const unsigned first = GetFirstUnknown();
+    testFrom(first);
+    // What is free of obstacles may be refused for another reason, and then perhaps only from somewhere on.
+    if (!accepted && first > 0 && type != Interrupted) testFrom(0);
     lastValid = accepted ? *accepted : nullptr;
     return type;
   }
@@ -86,17 +136,28 @@ class QORPolyPPConfigurationChecker::SegmentTest {
   /// Only a space with a way of its own is asked, since asking costs more than a cheap test.
   template <class Ask>
   void Fill(Ask ask) {
-    if (!IsCounted()) return;
+    if (!IsCounted() || _isStraight) return;
     if (!_space.HasOwnWay()) return _space.InterpolateCached(_a, _b, Count(), _checker._cache);
     _checker._cache = ask(_checker.GetInterpolationStep());
     _count = _checker._progress.count = static_cast<unsigned>(_checker._cache.size());
   }
 
+  void AskForWay() {
+    if (_isStraight && !_checker._interrupted) _way = _checker.FindOpenWay(_space, _a, _b, Count() + 1);
+  }
+  /// Returns the last configuration that is known to meet nothing: it is tested for all before it, since
+  /// there are other reasons to refuse them.
+  unsigned GetFirstUnknown() const { return std::min(Count(), std::max(_way.nbFree, 1u) - 1); }
+  bool IsCut(const QORPolyPPPosition& from, const QORPolyPPPosition& to) const {
+    return _checker.FindOpenWay(_space, from, to, 1).nbReachable < 1;
+  }
+
   QORPolyPPConfigurationChecker& _checker;
   const QORPolyPPCartesianProduct& _space;
   const QORPolyPPPosition &_a, &_b;
-  const bool _useDistance;
+  const bool _useDistance, _isStraight;
   unsigned _count;
+  OpenWay _way;
 };
 
 QORPolyPPConfigurationChecker::QORPolyPPConfigurationChecker(const QORPolyPPConfigurationChecker& other)
@@ -118,20 +179,14 @@ CollisionType QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPP
                                                                 const QORPolyPPPosition& b) {
   SegmentTest segment(*this, a.GetSpace(), a, b, true);
   segment.FillByInterpolate();
-  CollisionType worst = segment.IsTestable() ? Free : NoResult;
-  for (unsigned k = 0; k < segment.Count() && worst < Clash; ++k)
-    worst = std::max(worst, segment.Test(_cache[k], k));
-  return worst;
+  return segment.IsTestable() ? segment.TestBetween(/*middleFirst=*/false) : NoResult;
 }
 
 CollisionType QORPolyPPConfigurationChecker::FastTestConfigurations(const QORPolyPPPosition& a,
                                                                     const QORPolyPPPosition& b) {
   SegmentTest segment(*this, a.GetSpace(), a, b, true);
   segment.FillByInterpolate();
-  CollisionType worst = segment.IsTestable() ? Free : NoResult;
-  QORPolyPPBisection order(segment.Count());
-  for (unsigned k; worst < Clash && order.Next(k);) worst = std::max(worst, segment.Test(_cache[k], k));
-  return worst;
+  return segment.IsTestable() ? segment.TestBetween(/*middleFirst=*/true) : NoResult;
 }
 
 std::vector<CollisionType> QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPPosition& a,
@@ -141,7 +196,7 @@ std::vector<CollisionType> QORPolyPPConfigurationChecker::TestConfigurations(con
   if (!segment.IsCounted()) return {NoResult};
   segment.FillByInterpolates();
   std::vector<CollisionType> types;
-  for (unsigned k = 0; k < segment.Count(); ++k) types.push_back(segment.Test(_cache[k], k));
+  for (unsigned k = 0; k < segment.Count(); ++k) types.push_back(segment.Test(segment.Get(k), k));
   return types;
 }
 
@@ -153,8 +208,7 @@ CollisionType QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPP
     SegmentTest segment(*this, a.GetSpace(), a, *b, useDistance);
     segment.FillByInterpolates();
     if (segment.IsTestable() && segment.IsValid(b, segment.Count()))
-      return segment.FindLastValid(
-          b, lastValid, [&](unsigned k) -> auto& { return _cache[k]; });
+      return segment.FindLastValid(b, lastValid);
   }
   lastValid = nullptr;
   return NoResult;
@@ -167,20 +221,8 @@ CollisionType QORPolyPPConfigurationChecker::TestConfigurationsCached(const QORP
                                                                       bool useDistance) {
   if (b) {
     SegmentTest segment(*this, space, a, *b, useDistance);
-    if (segment.IsCounted() && space.HasOwnWay()) {
-      segment.FillByInterpolates();
-      return segment.FindLastValid(
-          b, lastValid, [&](unsigned k) -> auto& { return _cache[k]; });
-    }
-    if (_cache.size() < 2) _cache.resize(2);
-    if (segment.IsCounted())
-      return segment.FindLastValid(
-          b, lastValid, [&](unsigned k) -> auto& {
-            QORPolyPPPositionPtr& position = _cache[k % 2];
-            space.Recycle(position);
-            space.InterpolateStraight(a, *b, (k + 1) / (segment.Count() + 1.0), *position);
-            return position;
-          });
+    segment.FillByInterpolates();
+    if (segment.IsCounted()) return segment.FindLastValid(b, lastValid);
   }
   lastValid = nullptr;
   return NoResult;

@@ -16,16 +16,18 @@ namespace {
 struct Segment {
   const Checker& checker;
   const std::vector<QORPolyPPPositionPtr>& positions;  ///< the first `count` lie between its ends
-  const unsigned count;
-  std::mutex mutex{};  ///< guards what follows
-  QORPolyPPBisection order{count};
+  const unsigned first, count;                         ///< those before `first` need no test
+  std::mutex mutex{};                                  ///< guards what follows
+  QORPolyPPBisection order{count - first};
   Checker::CollisionType worst = Checker::Free;
   std::exception_ptr exception{};  ///< the first that a checker threw
 
   bool Next(unsigned& k) {
     std::lock_guard lock(mutex);
     if (checker.IsInterrupted()) worst = Checker::Interrupted;
-    return worst < Checker::Clash && !exception && order.Next(k);
+    if (worst >= Checker::Clash || exception || !order.Next(k)) return false;
+    k += first;
+    return true;
   }
 };
 
@@ -41,6 +43,8 @@ class QORPolyPPSegmentTestWorker : public QORPolyThreadPoolTask {
     _checker->SetPrecisionDistanceFactor(segment.checker.GetPrecisionDistanceFactor());
     _checker->SetDirectionInBiDirSearch(segment.checker.GetDirectionInBiDirSearch());
   }
+
+  Checker& GetChecker() const { return *_checker; }
 
   void Run() override {
     try {
@@ -89,8 +93,11 @@ Checker::CollisionType QORPolyPPParallelSegmentTester::TestSegment(const QORPoly
     _positions = space.Interpolates(a, b, count);
   else
     space.InterpolateCached(a, b, count, _positions);
-  Segment segment{_checker, _positions, std::min(count, static_cast<unsigned>(_positions.size()))};
-  if (segment.count == 0) return Checker::Free;
+  const unsigned nbPositions = std::min(count, static_cast<unsigned>(_positions.size()));
+  unsigned nbFree = 0;
+  if (!FindWay(a, b, nbPositions, nbFree)) return Checker::Clash;
+  if (nbPositions == 0) return Checker::Free;
+  Segment segment{_checker, _positions, std::min(std::max(nbFree, 1u), nbPositions) - 1, nbPositions};
   for (const auto& worker : _workers) {
     worker->SetSegment(segment);
     _pool.AddTask(*worker);
@@ -99,4 +106,25 @@ Checker::CollisionType QORPolyPPParallelSegmentTester::TestSegment(const QORPoly
   _pool.WaitAll();
   if (segment.exception) std::rethrow_exception(segment.exception);
   return segment.worst;
+}
+
+/// Returns false if something lies in the way. Where the way is not straight, that is asked for each step.
+bool QORPolyPPParallelSegmentTester::FindWay(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                             unsigned nbPositions, unsigned& nbFree) const {
+  const QORPolyPPCartesianProduct& space = a.GetSpace();
+  Checker& checker = _workers.front()->GetChecker();
+  checker.SetDistanceScale(_checker.GetDistanceScale());
+  checker.SetPrecisionDistanceFactor(_checker.GetPrecisionDistanceFactor());
+  if (space.GoesStraight()) {
+    const Checker::OpenWay way = checker.FindOpenWay(space, a, b, nbPositions + 1);
+    nbFree = way.nbFree;
+    return way.nbReachable > nbPositions;
+  }
+  const QORPolyPPPosition* last = &a;
+  for (unsigned k = 0; k <= nbPositions; ++k) {
+    const QORPolyPPPosition* const next = k < nbPositions ? _positions[k].get() : &b;
+    if (!next || checker.FindOpenWay(space, *last, *next, 1).nbReachable < 1) return !next;
+    last = next;
+  }
+  return true;
 }

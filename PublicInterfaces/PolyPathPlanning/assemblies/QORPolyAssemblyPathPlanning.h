@@ -133,6 +133,8 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyPPGuidingPlanner {
   /// Moves the moving set, or a model or hulls of it. An object of another number stands for the whole part.
   void Place(QORBVHTreeSet& set, const QORMathTransformation& placement) const;
   void PutBack(QORBVHTreeSet& set) const;
+  /// Returns where `Place` puts an object when the part has the identity.
+  QORMathTransformation GetPlaceInPart(int id) const;
   void UseContactAccuracy(QORBVHTreeSet& moving, Checker::MultiPassClash& pass);
 
   std::unique_ptr<QORBVHTreeSet> m_SceneCopy, m_MovingCopy;  ///< what a copy owns

@@ -14,6 +14,9 @@
 
 class QORIPolySetMeasureBetween;
 class QORPolyAssemblyPathPlanning;
+namespace Poly::Planning {
+struct BodyMotion;
+}
 
 /// The checker of an assembly problem: places the moving part and runs the problem's interference passes in
 /// their order, first on hulls where a pass has them. Without passes everything is free. The problem makes
@@ -57,6 +60,9 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   /// Tests one configuration. With `measure`, passes with a penetration model also tell how deep the part is
   /// in the scene.
   Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char measure) override;
+  /// Looks at all the space that the part sweeps. Objects whose trees hold no triangles are not seen.
+  OpenWay FindOpenWay(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
+                      const QORPolyPPPosition& b, unsigned nbSteps) override;
   /// Returns null if the problem or an operator cannot be cloned.
   zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override;
   virtual zul::SharedPtr<QORPolyAssemblyPathPlanning3DChecker> Clone(
@@ -136,6 +142,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
                           InterferenceType& type);
   void MeasurePenetration(const MultiPassClash& pass, const QORMathTransformation& placement,
                           Collision& collision);
+  void LimitWay(const MultiPassClash& pass, const Poly::Planning::BodyMotion& part, OpenWay& way) const;
   void TraceBranch(const Collision& collision) const;
   std::string GetStatistics() const;
 

@@ -30,7 +30,12 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningCDIST : public QORPolyPPConfiguratio
 
  private:
   friend class QORPolyAssemblyPathPlanning;
+  friend class QORPolyAssemblyPathPlanning3DChecker;
   ~QORPolyAssemblyPathPlanningCDIST() override;
+  /// Does what `TravelLength` does. `sag` receives the farthest that a point gets from the straight line
+  /// between its two places.
+  HRESULT GetTravel(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& length,
+                    double& sag) const;
 
   const QORPolyAssemblyPathPlanning* _problem;
   QORMathBox _box;                                     ///< of the whole part, in its own frame

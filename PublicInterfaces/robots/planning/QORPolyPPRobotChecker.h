@@ -20,8 +20,7 @@
 /// The step is 10 times the precision factor, which starts at 1. `SetDistanceScale` also replaces the
 /// steering distance of 500, by a quarter of the scale.
 ///
-/// Scene and bodies must outlive the checker, and a
-/// test leaves the bodies where it put them.
+/// Scene and bodies must outlive the checker, and a test leaves the bodies where it put them.
 class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
  public:
   using IUserInterpolationOperator = QORPolyPPRobotProductInterpolIn3DSpace::IUserInterpolationOperator;
@@ -50,6 +49,10 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
   const QORPolyPPRobotChecker* CastToRobotChecker() const override { return this; }
 
   Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char) override;
+  /// Looks at all the space that the bodies sweep. Bodies that hold no triangles are not seen, nor is a clash
+  /// between bodies on two branches of the robot.
+  OpenWay FindOpenWay(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
+                      const QORPolyPPPosition& b, unsigned nbSteps) override;
   using QORPolyPPConfigurationChecker::TestConfigurations;
   CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                    QORPolyPPPositionPtr& lastValid, bool useDistance) override;
@@ -134,6 +137,7 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
 
   CollisionType Run(QORPolyInterferenceOper& oper, QORBVHTreeSet& first, QORBVHTreeSet* second,
                     QORIPolyInterfInputCoupleFilter* filter);
+  class Way;
   void TraceSegment(const Statistics& before, bool cached) const;
   void DumpInput(const std::string& prefix) const;
 

@@ -19,14 +19,25 @@ class QOR_EXPORT QORPolyPPRobotConfigurationDistance : public QORPolyPPConfigura
   void GetImage(const QORPolyPPPosition& position, double* image) const override;
   unsigned GetImageDimension() const override { return static_cast<unsigned>(6 * _tips.size()); }
 
+  /// How far the points of a part get on the way from one configuration to another.
+  struct Travel {
+    double length = 0;  ///< of no point's way is exceeded
+    double sag = 0;     ///< no point gets farther from the straight line between its ends
+  };
+  /// Returns that for each part, in the order of the model's list of parts. With `base`, the number of a part
+  /// in that list, it is told as seen from there; those that it does not carry have an infinite length.
+  std::vector<Travel> GetTravels(const QORPolyPPPosition& a, const QORPolyPPPosition& b, int base = -1) const;
+
  private:
   struct Joint {
     int parent;    ///< the joint that carries this one; -1 for none
     double speed;  ///< the farthest that a point moves for a unit of the joint's value
+    bool turns;
   };
 
   zul::SharedPtr<PPRobot> _robot;
   std::vector<std::vector<QORMathPoint>> _samples;  ///< of each part, in its own coordinates
   std::vector<Joint> _joints;
-  std::vector<int> _tips;  ///< numbers of samples
+  std::vector<int> _carriers;  ///< of each part the joint that carries it; -1 for the root
+  std::vector<int> _tips;      ///< numbers of samples
 };

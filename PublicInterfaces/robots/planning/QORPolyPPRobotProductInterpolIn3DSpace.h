@@ -32,6 +32,10 @@ class QOR_EXPORT QORPolyPPRobotProductInterpolIn3DSpace : public QORPolyPPRobotP
   }
   zul::SharedPtr<QORPolyPPCartesianProduct> Clone() const override { return CloneWith(nullptr); }
 
+  /// Returns true in joint space. A derived class may go any way.
+  bool GoesStraight() const override {
+    return _inJointSpace && typeid(*this) == typeid(QORPolyPPRobotProductInterpolIn3DSpace);
+  }
   void SetInterpolation(bool inJointSpace, zul::SharedPtr<IUserInterpolationOperator> user);
 
   using QORPolyPPRobotProduct::Interpolate;

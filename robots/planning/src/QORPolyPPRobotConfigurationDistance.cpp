@@ -33,15 +33,19 @@ QORPolyPPRobotConfigurationDistance::QORPolyPPRobotConfigurationDistance(zul::Sh
   const auto branches = PPRobotNodeModel::GetBranches(_robot->GetRobotModel()->GetRoot());
   std::vector<double> reach(branches.size());
   _joints.resize(std::max<size_t>(branches.size(), 1) - 1);
+  for (size_t i = 0; i < branches.size(); ++i)
+    if (branches[i].node) _carriers.push_back(static_cast<int>(i) - 1);
   for (size_t i = _joints.size(); i > 0; --i) {
     const auto& [joint, node, parent] = branches[i];
     if (node)
       for (const QORMathPoint& point : Sample(bodies, node->GetBodyId()))
         reach[i] = std::max(reach[i], point.DistanceTo(joint->GetFrameInChild().GetOrigin()));
     const bool slides = joint->GetMovement() == PPRobotJointModel::Translation;
-    _joints[i - 1] = {parent - 1, slides                                                ? 1
-                                  : joint->GetMovement() == PPRobotJointModel::Rotation ? reach[i]
-                                                                                        : 0};
+    _joints[i - 1] = {parent - 1,
+                      slides                                                ? 1
+                      : joint->GetMovement() == PPRobotJointModel::Rotation ? reach[i]
+                                                                            : 0,
+                      joint->GetMovement() == PPRobotJointModel::Rotation};
     if (parent == 0) continue;
     double low, high;
     joint->GetDofLimits(low, high);
@@ -87,4 +91,34 @@ HRESULT QORPolyPPRobotConfigurationDistance::TravelLength(const QORPolyPPPositio
     length = std::max(length, travel[i]);
   }
   return S_OK;
+}
+
+// Where joint i moves a point by v(i) and all joints up to it turn by w(i), the point's acceleration is at
+// most the sum of v(i) (w(i) + w(i - 1)): each joint's own motion is turned by itself and by those below it,
+// and stretched by those above. A way with that acceleration is nowhere farther from its chord than an
+// eighth.
+std::vector<QORPolyPPRobotConfigurationDistance::Travel> QORPolyPPRobotConfigurationDistance::GetTravels(
+    const QORPolyPPPosition& a, const QORPolyPPPosition& b, int base) const {
+  struct Chain : Travel {
+    double turn = 0;
+  };
+  const int first = base < 0 ? -1 : _carriers[base];
+  std::vector<Chain> chains(_joints.size());
+  for (int i = 0; i < std::ssize(_joints); ++i) {
+    const auto& [parent, speed, turns] = _joints[i];
+    if (parent >= 0) chains[i] = chains[parent];
+    if (i == first) chains[i] = {};
+    if (i <= first || (parent < 0 && first >= 0)) {
+      if (i != first) chains[i].length = HUGE_VAL;
+      continue;
+    }
+    const double change = std::abs(b[i] - a[i]), way = change * speed, before = chains[i].turn;
+    if (turns) chains[i].turn += change;
+    chains[i].length += way;
+    chains[i].sag += way * (before + chains[i].turn) / 8;
+  }
+  std::vector<Travel> travels;
+  for (const int joint : _carriers)
+    travels.push_back(joint >= 0 ? chains[joint] : Travel{base < 0 || first < 0 ? 0 : HUGE_VAL, 0});
+  return travels;
 }

@@ -42,8 +42,8 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPRobotProduct::Interpolate(const Posit
 }
 
 struct Space3D::Shared {
-  std::mutex mutex;
-  double seconds = 0;  ///< spent outside joint space
+  std::recursive_mutex mutex;  ///< a caller's operator may ask the space that asks it
+  double seconds = 0;          ///< spent outside joint space
   ~Shared() {
     QORPolyPPReport::Write("~QORPolyPPRobotProductInterpolIn3DSpace() interpolate took ", 1000 * seconds,
                            " ms\n");

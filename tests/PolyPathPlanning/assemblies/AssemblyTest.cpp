@@ -15,6 +15,8 @@
 #include "QORPolyBodyBVHPPHullBuilder.h"
 #include "QORPolyBodyBVHPPHullBuilderTool.h"
 #include "QORPolyBodyIsGeometricallyClosed.h"
+#include "QORPolyInterfCollisionOper.h"
+#include "QORPolyPPPathSmoothing.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORProgressCallback.h"
 #include "QORZULOutput.h"
@@ -190,6 +192,30 @@ TEST_F(Assembly, MeasuredDepthsAreAllowedAndObjectsKeepTheirPlaces) {
   EXPECT_EQ(test(Shift(-2.8, -5, 0)).m_type, Checker::AllowedPenetration);
   EXPECT_EQ(test(Shift(-2.5, -5, 0)).m_type, Checker::Clash);
   EXPECT_EQ(test(Shift(-2.5, -5, -30)).m_secondId, 8);
+
+  // A depth that is allowed hides no other one, wherever the operator stops.
+  const Placement deeper = Shift(0.5, 0, 3);
+  part.AddPolyBody(9, *Bar(0), &deeper);
+  for (const bool stops : {false, true}) {
+    clash.StopAtFirstClash(stops);
+    QORPolyAssemblyPathPlanning3D both(scene, part, 1, 0);
+    both.SetAllowedPenetration(0.3);
+    both.SetClashSolver(&clash);
+    EXPECT_EQ(both.GetChecker().TestConfiguration(*both.Convert(Shift(-2.8, -5, 0)), false).m_type,
+              Checker::Clash);
+    EXPECT_EQ(clash.IsStoppingAtFirstClash(), stops);
+  }
+}
+
+TEST_F(Assembly, CollisionsAreInTheWay) {
+  QORPolyInterfCollisionOper collisions;
+  QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
+  problem.SetClashSolver(&collisions);
+  const auto test = [&](const Placement& p) {
+    return problem.GetChecker().TestConfiguration(*problem.Convert(p), false).m_type;
+  };
+  EXPECT_EQ(test(Shift(-2.8, -5, 0)), Checker::Clash);
+  EXPECT_EQ(test(Shift(-4, -5, 0)), Checker::Free);
 }
 
 TEST_F(Assembly, PathsAreFreeInEveryKindOfSpace) {
@@ -213,12 +239,66 @@ TEST_F(Assembly, PathsAreFreeInEveryKindOfSpace) {
     JUVSysJSONValue member;
     EXPECT_TRUE(solver.ToJson("x").GetMember("PlannerConfiguration", member));
     ASSERT_EQ(solver.RunMT(120000), S_OK);
-    const double step = checker.GetInterpolationStep();
-    for (const auto& q : checker.InterpolatePath(*solver.GetResultingPath(), true))
-      ASSERT_LT(DepthAt(problem.Convert(*q)), 0);
-    checker.SetPrecisionDistanceFactor(0.005);
-    for (const auto& q : checker.InterpolatePath(*solver.GetResultingPath(), true))
-      ASSERT_LT(DepthAt(problem.Convert(*q)), step);
+    // Nothing is touched between two steps, either.
+    QORPolyPPPath smooth = *solver.GetResultingPath();
+    QORPolyPPPathSmoothing smoothing(checker);
+    if (kind % 2) smoothing.ActivateMultiThreading(2);
+    ASSERT_EQ(smoothing.RunSmoothing(smooth), S_OK);
+    checker.SetPrecisionDistanceFactor(0.002);
+    for (const QORPolyPPPath* path : {solver.GetResultingPath(), &smooth})
+      for (const auto& q : checker.InterpolatePath(*path, true)) ASSERT_LT(DepthAt(problem.Convert(*q)), 0);
+  }
+}
+
+TEST_F(Assembly, SegmentsEndAtTheFirstObstacle) {
+  QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::Quaternion, 3, 0);
+  Limit(problem, 3);
+  problem.SetClashSolver(&clash);
+  Checker& checker = problem.GetChecker();
+  checker.SetPrecisionDistanceFactor(0.25);  // a step is about as long as the bar is thick
+  const QORPolyPPCartesianProduct& space = *problem.GetSpace();
+  int nbBlocked = 0;
+  for (int i = 0; i < 300; ++i) {
+    const auto a = space.GetRandomPosition(), b = space.GetRandomPosition();
+    if (DepthAt(problem.Convert(*a)) > 0) continue;
+    constexpr int Fine = 2000;
+    int free = 0;
+    while (free < Fine && DepthAt(problem.Convert(*space.Interpolate(*a, *b, (free + 1.0) / Fine))) < 0)
+      ++free;
+    QORPolyPPPositionPtr last;
+    const bool isBlocked = checker.TestConfigurations(*a, b, last, true) >= Checker::Clash;
+    ASSERT_EQ(isBlocked, free < Fine) << i;
+    EXPECT_EQ(checker.FastTestConfigurations(*a, *b) >= Checker::Clash, isBlocked);
+    nbBlocked += isBlocked;
+    if (!isBlocked) continue;
+    const double nbSteps = space.GetInterpolationStep(*a, *b, checker.GetInterpolationStep(), true) + 1;
+    const double reached = std::floor(nbSteps * free / Fine) / nbSteps;
+    if (nbSteps * (free + 1) / Fine >= nbSteps * reached + 1) continue;  // may still reach one more
+    EXPECT_EQ(last == nullptr, reached == 0);
+    if (last) {
+      EXPECT_LT(space.Distance(*last, *space.Interpolate(*a, *b, reached), false), 1e-9) << i;
+    }
+  }
+  EXPECT_GT(nbBlocked, 50);
+}
+
+TEST_F(Assembly, NothingIsTooThinToBeInTheWay) {
+  QORPolyBodyBVHTreeSet thin, sheet;
+  thin.AddPolyBody(1, *test::MakeBody(test::Soup{{{0, -9, -9}, {0, 9, -9}, {0, 0, 9}}, {{0, 1, 2}}}));
+  sheet.AddPolyBody(7, *test::MakeBody(test::Box({-0.01, -3, -3}, {0.01, 3, 3})));
+  QORPolyInterfClashContactOper contact;
+  for (QORPolyInterfClashOper* const oper : {&clash, static_cast<QORPolyInterfClashOper*>(&contact)}) {
+    QORPolyAssemblyPathPlanning3D problem(thin, sheet, 1, 0);
+    problem.SetClashSolver(oper);
+    Checker& checker = problem.GetChecker();
+    checker.SetPrecisionDistanceFactor(1);
+    const auto test = [&](const Placement& a, const Placement& b) {
+      return checker.TestConfigurations(*problem.Convert(a), *problem.Convert(b)) < Checker::Clash;
+    };
+    EXPECT_FALSE(test(Shift(-1, 0, 0), Shift(1, 0, 0)));
+    EXPECT_TRUE(test(Shift(-1, 0, 0), Shift(-0.02, 3, 0)));
+    EXPECT_TRUE(test(Shift(-0.02, 0, 0), Shift(-0.02, 30, 0)));
+    EXPECT_EQ(test(Shift(-0.01, 0, 0), Shift(-0.01, 30, 0)), oper == &contact);  // slides along it
   }
 }
 
@@ -352,7 +432,6 @@ TEST_F(Assembly, ExtractionFindsANearFreePlaceOnAnyNumberOfThreads) {
       QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::EulerZYX, 1, 0);
       problem.SetClashSolver(&clash);
       Extractor extractor(Extractor::ConcentricSearchMT, QORGetDefaultTolerance(), &problem, 4 * many);
-      extractor.SetSmallStep(0.2);
       extractor.SetRandomMode(mode);
       ASSERT_EQ(extractor.ExtractFromPosition(start, results[many]), S_OK);
     }

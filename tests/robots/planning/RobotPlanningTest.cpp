@@ -92,7 +92,16 @@ struct Crane : testing::Test {
 TEST_F(Crane, CheckerAndCloneKnowTheObstacleAndTheFilter) {
   struct NotTooHigh : Checker::ConfigurationFilter {
     bool Filter(const QORPolyPPPosition& q) override { return q[0] < 12; }
+    void ToJson(JUVSysJSONValue& description) override {
+      JUVSysJSONObject members;
+      members.Push({"limit", 12});
+      description = members;
+      ConfigurationFilter::ToJson(description);
+    }
   };
+  JUVSysJSONValue description, member;
+  zul::MakeShared<NotTooHigh>()->ToJson(description);
+  EXPECT_TRUE(description.GetMember("limit", member) && description.GetMember("class", member));
   checker->SetConfigurationFilter(zul::MakeShared<NotTooHigh>());
   const auto clone = checker->Clone();
   for (double height = -13.1; height < 15; height += 2)
@@ -124,6 +133,29 @@ TEST_F(Crane, SelfPassesLeaveOutTheirPairs) {
   EXPECT_EQ(checker->AddSelfInterferenceOperator(read, {}), 1);
   EXPECT_EQ(checker->TestConfiguration(*checker->Convert({0, -0.2}), false).m_type, Checker::Clash);
   EXPECT_EQ(checker->TestConfiguration(*checker->Convert({0, -0.4}), false).m_type, Checker::Free);
+}
+
+TEST_F(Crane, NothingIsTooThinToBeInTheWay) {
+  const double far = 200;
+  QORPolyBodyBVHTreeSet sheets;
+  sheets.AddPolyBody(9,
+                     *test::MakeBody(test::Soup{{{0, 0, -far}, {0, far, -far}, {0, far, far}}, {{0, 1, 2}}}));
+  checker->SetScene(&sheets);
+  checker->SetPrecisionDistanceFactor(10);  // the cube at the end is a tenth as large
+  const auto test = [&](const Values& a, const Values& b) {
+    return checker->TestConfigurations(*checker->Convert(a), *checker->Convert(b)) < Checker::Clash;
+  };
+  EXPECT_FALSE(test({0, 1.5}, {0, 1.64}));
+  EXPECT_TRUE(test({0, 1.5}, {0, -4.5}));  // the other way round
+  EXPECT_FALSE(test({0, 1.5}, {0, -4.8}));
+
+  // A thin plate that the carriage bears, through which the arm cannot turn.
+  checker->SetScene(nullptr);
+  bodies.AddPolyBody(1, *test::MakeBody(test::Box({-0.01, 50, -far}, {0.01, 150, far})));
+  checker->AddSelfInterferenceOperator(Checker::BuildClashPass());
+  EXPECT_FALSE(test({0, 1.5}, {0, 1.64}));
+  EXPECT_FALSE(test({-25, 1.5}, {25, 1.64}));
+  EXPECT_TRUE(test({-25, 1.5}, {25, -4.5}));
 }
 
 TEST_F(Crane, ReachesAToolTarget) {
@@ -213,6 +245,16 @@ TEST_F(Crane, GoesTheWayThatTheCallerOrTheKinematicsSay) {
     EXPECT_EQ(path.Size(), 2) << parallel;
   }
   EXPECT_EQ(checker->GetConfigSpace()->Interpolate(*a, *b, 2)[0]->toVector(), (Values{20, 1}));
+
+  // An operator may ask the space for the ordinary way.
+  struct Ordinary : Checker::IUserInterpolationOperator {
+    QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& from, const QORPolyPPPosition& to,
+                                     double t) override {
+      return from.GetSpace().Interpolate(from, to, t);
+    }
+  };
+  checker->SetInterpolationMode(Checker::In3DSpace, zul::MakeShared<Ordinary>());
+  EXPECT_EQ(checker->TestConfigurations(*a, *b), Checker::Clash);
 
   // Most of a turn in the joint is a short one the other way for the body.
   checker->SetInterpolationMode(Checker::In3DSpace);

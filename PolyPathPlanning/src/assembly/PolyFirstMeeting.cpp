@@ -1,0 +1,304 @@
+#include "PolyFirstMeeting.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <unordered_map>
+#include <vector>
+
+#include "PolyFitBodies.h"
+#include "QORIPolyMesh.h"
+#include "QORMathBox.h"
+#include "QORPolyBVHAttribute.h"
+#include "QORPolyFace.h"
+
+using namespace Poly::Planning;
+using Poly::Clashes::PolyFittedPair, Poly::Clashes::PolyPlacedBody;
+
+namespace {
+
+using Node = QORBVHNodeConst;
+using Triangle = std::array<QORMathPoint, 3>;
+
+Triangle Place(const QORMathTransformation& placement, const Triangle& triangle) {
+  return {placement * triangle[0], placement * triangle[1], placement * triangle[2]};
+}
+
+Triangle PlaceTriangle(const Node& leaf, int index, const QORMathTransformation& placement) {
+  Triangle corners;
+  QORPolyBVHAttribute::Get(leaf)->GetOwnerFace()->GetMesh()->GetTrianglePoints(
+      leaf.GetTree().GetItems(leaf)[index].number, corners[0], corners[1], corners[2]);
+  return Place(placement, corners);
+}
+
+/// Returns true if an axis keeps a triangle farther than `gap` from one that moves. It looks along the axes
+/// that decide about prisms, which is what a triangle sweeps that does not turn.
+bool AreKeptApart(const Triangle& fixed, const Triangle& begin, const Triangle& end, double gap) {
+  const auto isAxis = [&](const QORMathVector& axis) {
+    const double length = axis.Norm();
+    if (!(length > 0)) return false;
+    double low = HUGE_VAL, high = -HUGE_VAL;
+    for (const Triangle* const triangle : {&begin, &end})
+      for (const QORMathPoint& corner : *triangle) {
+        const double height = axis * (corner - fixed[0]);
+        low = std::min(low, height);
+        high = std::max(high, height);
+      }
+    const double second = axis * (fixed[1] - fixed[0]), third = axis * (fixed[2] - fixed[0]);
+    return low - std::max({0.0, second, third}) > gap * length ||
+           std::min({0.0, second, third}) - high > gap * length;
+  };
+  QORMathVector fixedEdges[3], movingEdges[3];
+  for (int i = 0; i < 3; ++i) {
+    fixedEdges[i] = fixed[(i + 1) % 3] - fixed[i];
+    movingEdges[i] = (begin[(i + 1) % 3] - begin[i]) + (end[(i + 1) % 3] - end[i]);
+  }
+  if (isAxis(fixedEdges[0] ^ fixedEdges[1]) || isAxis(movingEdges[0] ^ movingEdges[1])) return true;
+  const QORMathVector way = (end[0] - begin[0]) + (end[1] - begin[1]) + (end[2] - begin[2]);
+  for (int i = 0; i < 3; ++i)
+    if (isAxis(way ^ fixedEdges[i]) || isAxis(way ^ movingEdges[i])) return true;
+  for (const QORMathVector& fixedEdge : fixedEdges)
+    for (const QORMathVector& movingEdge : movingEdges)
+      if (isAxis(fixedEdge ^ movingEdge)) return true;
+  return false;
+}
+
+/// In longer stretches than that, so many triangles come into question that halving them is quicker than
+/// looking at each.
+constexpr int MostStepsForTriangles = 2;
+
+struct Moment {
+  double time;
+  QORMathTransformation placement;  ///< of the moving tree
+};
+
+/// Tells whether the fitted boxes of a fixed and a moving tree may meet during a stretch of time. The moving
+/// one is taken at half time and carried forth and back along the way of its centre; what its other points do
+/// beside that widens the gap.
+class SweptBoxes {
+ public:
+  using Box = Poly::Clashes::PolyFittedTree::Box;
+
+  /// The placements are those of the trees. `sag` is that of the stretch.
+  SweptBoxes(const QORMathTransformation& fromWorld, const QORMathTransformation& begin,
+             const QORMathTransformation& halfTime, const QORMathTransformation& end, double sag, double gap)
+      : _halfTime(fromWorld * halfTime), _gap(gap + 2 * sag) {
+    // Half of the difference of the two ends gives each point its way from the middle.
+    const QORMathTransformation from = fromWorld * begin, to = fromWorld * end;
+    double square = 0;
+    for (int i = 0; i < 3; ++i) {
+      _way[i] = 0.5 * (to.GetMatrix().GetColumn(i + 1) - from.GetMatrix().GetColumn(i + 1));
+      square += _way[i].SquareNorm();
+    }
+    _shift = 0.5 * (to.GetVector() - from.GetVector());
+    _turn = std::sqrt(square);
+  }
+
+  /// `reach` receives a distance that the triangles in the boxes have to keep at half time.
+  bool MayMeet(const Box& a, const Box& b, double& reach) const {
+    const QORMathVector way = _shift + b.center.x * _way[0] + b.center.y * _way[1] + b.center.z * _way[2];
+    const double gap = _gap + _turn * b.half.Norm();
+    const QORMathVector apart = _halfTime * b.center - a.center;
+    double r[3][3], size[3][3], t[3], v[3];
+    for (int i = 0; i < 3; ++i) {
+      t[i] = a.axes[i] * apart;
+      v[i] = a.axes[i] * way;
+    }
+    for (int j = 0; j < 3; ++j) {
+      const QORMathVector axis = _halfTime * b.axes[j];
+      for (int i = 0; i < 3; ++i) {
+        r[i][j] = a.axes[i] * axis;
+        size[i][j] = std::abs(r[i][j]);
+      }
+    }
+    for (int i = 0; i < 3; ++i)
+      if (std::abs(t[i]) - std::abs(v[i]) - a.half[i] -
+              (size[i][0] * b.half[0] + size[i][1] * b.half[1] + size[i][2] * b.half[2]) >
+          gap)
+        return false;
+    for (int j = 0; j < 3; ++j)
+      if (std::abs(r[0][j] * t[0] + r[1][j] * t[1] + r[2][j] * t[2]) -
+              std::abs(r[0][j] * v[0] + r[1][j] * v[1] + r[2][j] * v[2]) - b.half[j] -
+              (size[0][j] * a.half[0] + size[1][j] * a.half[1] + size[2][j] * a.half[2]) >
+          gap)
+        return false;
+    // The directions across an edge of each are no longer than 1, so their gaps are no larger than they seem.
+    for (int i = 0; i < 3; ++i) {
+      const int i1 = (i + 1) % 3, i2 = (i + 2) % 3;
+      for (int j = 0; j < 3; ++j) {
+        const int j1 = (j + 1) % 3, j2 = (j + 2) % 3;
+        if (std::abs(t[i2] * r[i1][j] - t[i1] * r[i2][j]) - std::abs(v[i2] * r[i1][j] - v[i1] * r[i2][j]) -
+                a.half[i1] * size[i2][j] - a.half[i2] * size[i1][j] - b.half[j1] * size[i][j2] -
+                b.half[j2] * size[i][j1] >
+            gap)
+          return false;
+      }
+    }
+    reach = way.Norm() + gap;
+    return true;
+  }
+
+ private:
+  QORMathTransformation _halfTime;
+  QORMathVector _way[3], _shift;
+  double _turn;  ///< how far a point at a distance of 1 from another one moves beside it, at most
+  double _gap;
+};
+
+class MeetingSearch {
+ public:
+  MeetingSearch(const QORBVHTreeSet& scene, const QORBVHTree& body, const BodyMotion& motion,
+                const FirstMeeting::GetGap& getGap, double largestGap)
+      : _scene(scene),
+        _body(body),
+        _motion(motion),
+        _getGap(getGap),
+        _largestGap(std::max(largestGap, 0.0)),
+        _box(body.GetRoot()->GetBox()),
+        _inBody(PolyPlacedBody{*body.GetRoot(), {}}.GetCellPlacement()) {}
+
+  int Find(int begin, int end) { return Find(begin, GetMoment(begin), end, GetMoment(end)); }
+
+ private:
+  struct Stretch {
+    const Moment &begin, &middle, &end;
+    bool isShort;
+    double sag, reach;  ///< no point is farther from its place in the middle
+  };
+
+  Moment GetMoment(double step) const {
+    const double time = step / _motion.nbSteps;
+    return {time, _motion.place(time)};
+  }
+
+  int Find(int firstStep, const Moment& begin, int lastStep, const Moment& end) {
+    const int nbSteps = lastStep - firstStep, half = firstStep + nbSteps / 2;
+    const Moment middle = GetMoment(firstStep + 0.5 * nbSteps);
+    if (!MayMeet(begin, middle, end, nbSteps <= MostStepsForTriangles)) return lastStep;
+    if (nbSteps == 1) return firstStep;
+    const Moment cut = nbSteps % 2 == 0 ? middle : GetMoment(half);
+    const int first = Find(firstStep, begin, half, cut);
+    return first < half ? first : Find(half, cut, lastStep, end);
+  }
+
+  bool MayMeet(const Moment& begin, const Moment& middle, const Moment& end, bool isShort) {
+    const double share = end.time - begin.time;
+    const Stretch stretch{
+        begin, middle, end, isShort, share * share * _motion.sag, 0.5 * share * _motion.length};
+    const double reach = stretch.reach + _largestGap;
+    const QORMathVector margin(reach, reach, reach);
+    const QORMathBox placed = PlaceBox(middle.placement);
+    const QORPolyBoxf around(QORMathBox(placed.GetLow() - margin, placed.GetHigh() + margin));
+    const Poly::BoxOverlap meets;
+    _objects.assign(1, _scene.BorrowTree()->GetRoot());
+    while (!_objects.empty()) {
+      const Node& node = *_objects.back();
+      _objects.pop_back();
+      if (!meets(node.GetBox(), around)) continue;
+      for (const Node& child : node.GetChildren()) _objects.push_back(&child);
+      if (!node.IsLeaf() || !_scene.IsActivated(node)) continue;
+      const auto [known, isNew] = _gaps.try_emplace(&node);
+      if (isNew) known->second = _getGap(_scene.GetObjectId(node), *_scene.GetTree(node));
+      if (known->second && MayMeet(node, *known->second, stretch)) return true;
+    }
+    return false;
+  }
+
+  bool MayMeet(const Node& object, double gap, const Stretch& stretch) {
+    const PolyPlacedBody fixed{*_scene.GetTree(object)->GetRoot(), _scene.GetPosition(object)},
+        moving{*_body.GetRoot(), stretch.middle.placement};
+    double distance = stretch.reach + std::max(gap, 0.0);
+    const std::optional<PolyFittedPair> fitted = FitBodies(fixed, moving);
+    const std::optional<Poly::BoxOverlap> overlap =
+        fitted ? std::nullopt : fixed.GetOverlap(moving, distance);
+    QORMathTransformation fromWorld;
+    if ((!fitted && !overlap) || FAILED(fixed.placement.ComputeInverse(fromWorld))) return true;
+    const SweptBoxes swept(fromWorld, stretch.begin.placement, stretch.middle.placement,
+                           stretch.end.placement, stretch.sag,
+                           std::max(gap, 0.0) + (fitted ? fitted->GetMargin() : 0));
+    const auto *const fixedBoxes = fixed.root.GetTree().GetFittedTree([] { return nullptr; }),
+                      *const movingBoxes = moving.root.GetTree().GetFittedTree([] { return nullptr; });
+    const QORMathTransformation inObject = fixed.GetCellPlacement();
+    _left.assign(1, {&fixed.root, &moving.root});
+    while (!_left.empty()) {
+      const auto [a, b] = _left.back();
+      _left.pop_back();
+      if (!(fitted ? swept.MayMeet(fixedBoxes->GetBox(*a), movingBoxes->GetBox(*b), distance)
+                   : (*overlap)(*a, *b)))
+        continue;
+      if (a->IsLeaf() && b->IsLeaf()) {
+        if (!stretch.isShort) return true;
+        FindCandidates(fitted, *a, *b, distance);
+        for (const auto& [first, second, bound] : _candidates)
+          if (DoMeet(PlaceTriangle(*a, first, inObject), PlaceTriangle(*b, second, _inBody), gap,
+                     stretch.begin, stretch.end))
+            return true;
+        continue;
+      }
+      const bool splitsFirst = fitted ? fitted->SplitsFirst(*a, *b) : !a->IsLeaf();
+      for (const Node& child : (splitsFirst ? a : b)->GetChildren())
+        _left.emplace_back(splitsFirst ? &child : a, splitsFirst ? b : &child);
+    }
+    return false;
+  }
+
+  /// Returns true if the moving triangle, which is given in the frame of its tree, comes nearer than `gap`.
+  /// Its hull may do so where the triangle itself does not, so time is halved until it hardly moves.
+  bool DoMeet(const Triangle& fixed, const Triangle& moving, double gap, const Moment& begin,
+              const Moment& end) const {
+    const double share = end.time - begin.time;
+    const Triangle first = Place(begin.placement, moving), last = Place(end.placement, moving);
+    if (AreKeptApart(fixed, first, last, gap + share * share * _motion.sag)) return false;
+    double squareWay = 0;
+    for (int i = 0; i < 3; ++i) squareWay = std::max(squareWay, (last[i] - first[i]).SquareNorm());
+    if (!(squareWay > _motion.nearMiss * _motion.nearMiss)) return true;
+    const double half = 0.5 * (begin.time + end.time);
+    const Moment middle{half, _motion.place(half)};
+    return DoMeet(fixed, moving, gap, begin, middle) || DoMeet(fixed, moving, gap, middle, end);
+  }
+
+  void FindCandidates(const std::optional<PolyFittedPair>& fitted, const Node& a, const Node& b,
+                      double distance) {
+    if (fitted) return fitted->FindCandidates(a, b, distance, _candidates);
+    _candidates.clear();
+    const int nbFirst = std::ssize(a.GetTree().GetItems(a)), nbSecond = std::ssize(b.GetTree().GetItems(b));
+    for (int i = 0; i < nbFirst; ++i)
+      for (int j = 0; j < nbSecond; ++j) _candidates.push_back({i, j, 0});
+  }
+
+  QORMathBox PlaceBox(const QORMathTransformation& placement) const {
+    QORMathBox placed;
+    for (int corner = 0; corner < 8; ++corner)
+      placed.AddInside(placement * QORMathPoint((corner & 1 ? _box.GetHigh() : _box.GetLow()).x,
+                                                (corner & 2 ? _box.GetHigh() : _box.GetLow()).y,
+                                                (corner & 4 ? _box.GetHigh() : _box.GetLow()).z));
+    return placed;
+  }
+
+  const QORBVHTreeSet& _scene;
+  const QORBVHTree& _body;
+  const BodyMotion& _motion;
+  const FirstMeeting::GetGap& _getGap;
+  const double _largestGap;
+  const QORMathBox _box;
+  const QORMathTransformation _inBody;
+  std::unordered_map<const Node*, std::optional<double>> _gaps;  ///< by the object's node
+  // Memory for all searches.
+  std::vector<const Node*> _objects;
+  std::vector<std::pair<const Node*, const Node*>> _left;
+  std::vector<PolyFittedPair::Candidate> _candidates;
+};
+
+}  // namespace
+
+int FirstMeeting::Find(const GetGap& getGap, double largestGap, int begin, int end) const {
+  if (!(begin < end) || !_scene.BorrowTree()) return end;
+  return MeetingSearch(_scene, _body, _motion, getGap, largestGap).Find(begin, end);
+}
+
+bool Poly::Planning::HoldsTriangles(const QORBVHTree& tree) {
+  const QORPolyBVHAttribute* const root =
+      tree.GetRoot() ? QORPolyBVHAttribute::Get(*tree.GetRoot()) : nullptr;
+  return root && root->GetPolyBody() && !root->TestFlag(root->HasAnalyticFaces) &&
+         PolyPlacedBody{*tree.GetRoot(), {}}.GetCellDimension() == 2;
+}
