@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <unordered_map>
 #include <vector>
 
 #include "PolyFitBodies.h"
@@ -13,7 +12,7 @@
 #include "QORPolyFace.h"
 
 using namespace Poly::Planning;
-using Poly::Clashes::PolyFittedPair, Poly::Clashes::PolyPlacedBody;
+using Poly::Clashes::PolyFittedPair, Poly::Clashes::PolyFittedTree, Poly::Clashes::PolyPlacedBody;
 
 namespace {
 
@@ -77,7 +76,7 @@ struct Moment {
 /// beside that widens the gap.
 class SweptBoxes {
  public:
-  using Box = Poly::Clashes::PolyFittedTree::Box;
+  using Box = PolyFittedTree::Box;
 
   /// The placements are those of the trees. `sag` is that of the stretch.
   SweptBoxes(const QORMathTransformation& fromWorld, const QORMathTransformation& begin,
@@ -155,15 +154,27 @@ class MeetingSearch {
         _getGap(getGap),
         _largestGap(std::max(largestGap, 0.0)),
         _box(body.GetRoot()->GetBox()),
-        _inBody(PolyPlacedBody{*body.GetRoot(), {}}.GetCellPlacement()) {}
+        _inBody(PolyPlacedBody{*body.GetRoot(), {}}.GetCellPlacement()),
+        _obstacleOfNode(scene.BorrowTree()->GetNbNodes(), NotAsked) {}
 
   int Find(int begin, int end) { return Find(begin, GetMoment(begin), end, GetMoment(end)); }
 
  private:
+  static constexpr int NotAsked = -2, LeftOut = -1;
+
   struct Stretch {
     const Moment &begin, &middle, &end;
     bool isShort;
     double sag, reach;  ///< no point is farther from its place in the middle
+  };
+
+  /// An object of the scene that the body may meet.
+  struct Obstacle {
+    PolyPlacedBody object;
+    double gap;
+    QORMathTransformation fromWorld, ofMeshes;
+    const PolyFittedTree *boxes, *boxesOfBody;  ///< null unless both keep lengths
+    double margin;                              ///< against the rounding of those boxes
   };
 
   Moment GetMoment(double step) const {
@@ -185,61 +196,107 @@ class MeetingSearch {
     const double share = end.time - begin.time;
     const Stretch stretch{
         begin, middle, end, isShort, share * share * _motion.sag, 0.5 * share * _motion.length};
-    const double reach = stretch.reach + _largestGap;
-    const QORMathVector margin(reach, reach, reach);
-    const QORMathBox placed = PlaceBox(middle.placement);
-    const QORPolyBoxf around(QORMathBox(placed.GetLow() - margin, placed.GetHigh() + margin));
+    const QORPolyBoxf around = GetBoxAround(middle.placement, stretch.reach + _largestGap);
+    const QORBVHTree& objects = *_scene.BorrowTree();
     const Poly::BoxOverlap meets;
-    _objects.assign(1, _scene.BorrowTree()->GetRoot());
+    _objects.assign(1, objects.GetRoot());
     while (!_objects.empty()) {
       const Node& node = *_objects.back();
       _objects.pop_back();
       if (!meets(node.GetBox(), around)) continue;
       for (const Node& child : node.GetChildren()) _objects.push_back(&child);
-      if (!node.IsLeaf() || !_scene.IsActivated(node)) continue;
-      const auto [known, isNew] = _gaps.try_emplace(&node);
-      if (isNew) known->second = _getGap(_scene.GetObjectId(node), *_scene.GetTree(node));
-      if (known->second && MayMeet(node, *known->second, stretch)) return true;
+      if (!node.IsLeaf()) continue;
+      int& obstacle = _obstacleOfNode[objects.GetIndex(node)];
+      if (obstacle == NotAsked) obstacle = AddObstacle(node);
+      if (obstacle != LeftOut && MayMeet(_obstacles[obstacle], stretch)) return true;
     }
     return false;
   }
 
-  bool MayMeet(const Node& object, double gap, const Stretch& stretch) {
-    const PolyPlacedBody fixed{*_scene.GetTree(object)->GetRoot(), _scene.GetPosition(object)},
-        moving{*_body.GetRoot(), stretch.middle.placement};
-    double distance = stretch.reach + std::max(gap, 0.0);
-    const std::optional<PolyFittedPair> fitted = FitBodies(fixed, moving);
-    const std::optional<Poly::BoxOverlap> overlap =
-        fitted ? std::nullopt : fixed.GetOverlap(moving, distance);
+  int AddObstacle(const Node& node) {
+    if (!_scene.IsActivated(node)) return LeftOut;
+    const QORBVHTree& tree = *_scene.GetTree(node);
+    const std::optional<double> gap = _getGap(_scene.GetObjectId(node), tree);
     QORMathTransformation fromWorld;
-    if ((!fitted && !overlap) || FAILED(fixed.placement.ComputeInverse(fromWorld))) return true;
-    const SweptBoxes swept(fromWorld, stretch.begin.placement, stretch.middle.placement,
-                           stretch.end.placement, stretch.sag,
-                           std::max(gap, 0.0) + (fitted ? fitted->GetMargin() : 0));
-    const auto *const fixedBoxes = fixed.root.GetTree().GetFittedTree([] { return nullptr; }),
-                      *const movingBoxes = moving.root.GetTree().GetFittedTree([] { return nullptr; });
-    const QORMathTransformation inObject = fixed.GetCellPlacement();
-    _left.assign(1, {&fixed.root, &moving.root});
+    if (!gap || FAILED(_scene.GetPosition(node).ComputeInverse(fromWorld))) return LeftOut;
+    const PolyPlacedBody object{*tree.GetRoot(), _scene.GetPosition(node)};
+    Obstacle obstacle{object, *gap, fromWorld, object.GetCellPlacement(), nullptr, nullptr, 0};
+    // Rounding grows with the distance from the origin, and on a way that is largest at one of its ends.
+    const auto atBegin = FitBodies(object, {*_body.GetRoot(), _motion.place(0)}),
+               atEnd = FitBodies(object, {*_body.GetRoot(), _motion.place(1)});
+    if (atBegin && atEnd) {
+      const auto known = [] { return nullptr; };  // they have just been fitted
+      obstacle.boxes = tree.GetFittedTree(known);
+      obstacle.boxesOfBody = _body.GetFittedTree(known);
+      obstacle.margin = 2 * std::max(atBegin->GetMargin(), atEnd->GetMargin());
+    }
+    _obstacles.push_back(obstacle);
+    return static_cast<int>(_obstacles.size()) - 1;
+  }
+
+  bool MayMeet(const Obstacle& obstacle, const Stretch& stretch) {
+    if (!obstacle.boxes) return MayMeetUnfitted(obstacle, stretch);
+    const SweptBoxes swept(obstacle.fromWorld, stretch.begin.placement, stretch.middle.placement,
+                           stretch.end.placement, stretch.sag, std::max(obstacle.gap, 0.0) + obstacle.margin);
+    const PolyFittedPair pair(*obstacle.boxes, *obstacle.boxesOfBody,
+                              obstacle.fromWorld * stretch.middle.placement, obstacle.margin);
+    _left.assign(1, {&SkipSingleNodes(obstacle.object.root), &SkipSingleNodes(*_body.GetRoot())});
     while (!_left.empty()) {
       const auto [a, b] = _left.back();
       _left.pop_back();
-      if (!(fitted ? swept.MayMeet(fixedBoxes->GetBox(*a), movingBoxes->GetBox(*b), distance)
-                   : (*overlap)(*a, *b)))
-        continue;
+      double distance;
+      if (!swept.MayMeet(obstacle.boxes->GetBox(*a), obstacle.boxesOfBody->GetBox(*b), distance)) continue;
       if (a->IsLeaf() && b->IsLeaf()) {
         if (!stretch.isShort) return true;
-        FindCandidates(fitted, *a, *b, distance);
+        pair.FindCandidates(*a, *b, distance, _candidates);
         for (const auto& [first, second, bound] : _candidates)
-          if (DoMeet(PlaceTriangle(*a, first, inObject), PlaceTriangle(*b, second, _inBody), gap,
-                     stretch.begin, stretch.end))
-            return true;
-        continue;
+          if (DoMeet(obstacle, *a, first, *b, second, stretch)) return true;
+      } else if (pair.SplitsFirst(*a, *b)) {
+        for (const Node& child : a->GetChildren()) _left.emplace_back(&child, b);
+      } else {
+        for (const Node& child : b->GetChildren()) _left.emplace_back(a, &child);
       }
-      const bool splitsFirst = fitted ? fitted->SplitsFirst(*a, *b) : !a->IsLeaf();
-      for (const Node& child : (splitsFirst ? a : b)->GetChildren())
-        _left.emplace_back(splitsFirst ? &child : a, splitsFirst ? b : &child);
     }
     return false;
+  }
+
+  /// Does the same for objects that are stretched, by boxes along the axes.
+  bool MayMeetUnfitted(const Obstacle& obstacle, const Stretch& stretch) {
+    const auto mayMeet = obstacle.object.GetOverlap({*_body.GetRoot(), stretch.middle.placement},
+                                                    stretch.reach + std::max(obstacle.gap, 0.0));
+    if (!mayMeet) return true;
+    _left.assign(1, {&obstacle.object.root, _body.GetRoot()});
+    while (!_left.empty()) {
+      const auto [a, b] = _left.back();
+      _left.pop_back();
+      if (!(*mayMeet)(*a, *b)) continue;
+      if (!a->IsLeaf()) {
+        for (const Node& child : a->GetChildren()) _left.emplace_back(&child, b);
+      } else if (!b->IsLeaf()) {
+        for (const Node& child : b->GetChildren()) _left.emplace_back(a, &child);
+      } else {
+        if (!stretch.isShort) return true;
+        const int nbFirst = std::ssize(a->GetTree().GetItems(*a)),
+                  nbSecond = std::ssize(b->GetTree().GetItems(*b));
+        for (int i = 0; i < nbFirst; ++i)
+          for (int j = 0; j < nbSecond; ++j)
+            if (DoMeet(obstacle, *a, i, *b, j, stretch)) return true;
+      }
+    }
+    return false;
+  }
+
+  /// The nodes above have the same box.
+  static const Node& SkipSingleNodes(const Node& root) {
+    const Node* node = &root;
+    while (node->GetNbChildren() == 1) node = node->GetChild(1);
+    return *node;
+  }
+
+  bool DoMeet(const Obstacle& obstacle, const Node& a, int first, const Node& b, int second,
+              const Stretch& stretch) const {
+    return DoMeet(PlaceTriangle(a, first, obstacle.ofMeshes), PlaceTriangle(b, second, _inBody), obstacle.gap,
+                  stretch.begin, stretch.end);
   }
 
   /// Returns true if the moving triangle, which is given in the frame of its tree, comes nearer than `gap`.
@@ -257,22 +314,15 @@ class MeetingSearch {
     return DoMeet(fixed, moving, gap, begin, middle) || DoMeet(fixed, moving, gap, middle, end);
   }
 
-  void FindCandidates(const std::optional<PolyFittedPair>& fitted, const Node& a, const Node& b,
-                      double distance) {
-    if (fitted) return fitted->FindCandidates(a, b, distance, _candidates);
-    _candidates.clear();
-    const int nbFirst = std::ssize(a.GetTree().GetItems(a)), nbSecond = std::ssize(b.GetTree().GetItems(b));
-    for (int i = 0; i < nbFirst; ++i)
-      for (int j = 0; j < nbSecond; ++j) _candidates.push_back({i, j, 0});
-  }
-
-  QORMathBox PlaceBox(const QORMathTransformation& placement) const {
-    QORMathBox placed;
-    for (int corner = 0; corner < 8; ++corner)
-      placed.AddInside(placement * QORMathPoint((corner & 1 ? _box.GetHigh() : _box.GetLow()).x,
-                                                (corner & 2 ? _box.GetHigh() : _box.GetLow()).y,
-                                                (corner & 4 ? _box.GetHigh() : _box.GetLow()).z));
-    return placed;
+  /// Returns an upright box around the placed body, widened by a distance.
+  QORPolyBoxf GetBoxAround(const QORMathTransformation& placement, double distance) const {
+    const QORMathPoint center = placement * _box.GetBoxCenter();
+    QORMathVector half(distance, distance, distance);
+    for (int i = 0; i < 3; ++i) {
+      const QORMathVector arm = 0.5 * _box.GetDiagonal()[i] * placement.GetMatrix().GetColumn(i + 1);
+      half += QORMathVector(std::abs(arm.x), std::abs(arm.y), std::abs(arm.z));
+    }
+    return QORPolyBoxf(QORMathBox(center - half, center + half));
   }
 
   const QORBVHTreeSet& _scene;
@@ -282,7 +332,8 @@ class MeetingSearch {
   const double _largestGap;
   const QORMathBox _box;
   const QORMathTransformation _inBody;
-  std::unordered_map<const Node*, std::optional<double>> _gaps;  ///< by the object's node
+  std::vector<int> _obstacleOfNode;  ///< by the object's place in the tree of the scene
+  std::vector<Obstacle> _obstacles;
   // Memory for all searches.
   std::vector<const Node*> _objects;
   std::vector<std::pair<const Node*, const Node*>> _left;

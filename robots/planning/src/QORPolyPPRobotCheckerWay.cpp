@@ -43,7 +43,8 @@ class Checker::Way {
   void TestScene(const InterferencePass& pass) {
     if (!pass.Oper) return;
     const auto travels = _distance->GetTravels(_a, _b);
-    for (size_t part = 0; part < _parts.size(); ++part) {
+    // The last parts get farthest, and what ends their way spares the others a search.
+    for (size_t part = _parts.size(); part-- > 0;) {
       const auto place = [&, part](double time) { return PlaceParts(time)[part]; };
       Test(pass, *_checker._Scene, part, travels[part], place,
            [&](int id) { return Sees(pass, id, _parts[part]); });
