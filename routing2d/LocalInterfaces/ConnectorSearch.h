@@ -1,6 +1,7 @@
 #pragma once
 
 #include <limits>
+#include <map>
 #include <optional>
 #include <queue>
 
@@ -27,7 +28,7 @@ class ConnectorSearch {
 
   /// Length of the way from the middle of the start's cell to this one as the last run found it, -1 when it
   /// did not come there.
-  double CostAt(GridCell cell, int region) const;
+  double CostAt(GridCell cell, int region);
 
  private:
   using Length = std::int64_t;  ///< in eighths of the tolerance, so that equal ways have equal lengths
@@ -106,6 +107,7 @@ class ConnectorSearch {
   int BendLate(int complete);
   int Trace(const CellRoute& route, int complete);
   bool Remember(CellRoute& route, int index);
+  void FindCosts();
 
   RoutingGrid& _grid;
   double _unit;
@@ -121,6 +123,7 @@ class ConnectorSearch {
   std::vector<CellLabel> _states;
   std::priority_queue<SearchEntry> _open;
   LabelTable _latest;
+  std::map<std::array<int, 3>, Length> _costs;  ///< by cell and region, once somebody has asked
 };
 
 }  // namespace Poly::Routing

@@ -17,7 +17,7 @@ class RoutingRun {
   void Compute(Mode mode);
 
   /// What the search of the last connector found for this cell; see `ConnectorSearch::CostAt`.
-  double CostAt(GridCell cell, int track) const { return _search.CostAt(cell, track); }
+  double CostAt(GridCell cell, int track) { return _search.CostAt(cell, track); }
 
  private:
   using Port = QORPoly2DOrthogonalRoutingPort;

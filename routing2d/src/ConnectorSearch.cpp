@@ -66,6 +66,7 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
                                double boxDistance, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _boxDistance = boxDistance;
+  _costs.clear();
   _tracks = tracks;
   _starts = std::move(starts), _ends = std::move(ends);
   for (auto& cells : _portCells) cells.clear();
@@ -475,37 +476,48 @@ bool ConnectorSearch::Remember(CellRoute& route, int index) {
   return true;
 }
 
-double ConnectorSearch::CostAt(GridCell cell, int region) const {
-  // What a way that has come as far as this label costs when it enters the cell; -1 when it does not.
-  const auto costThrough = [&](const CellLabel& label) -> Length {
+double ConnectorSearch::CostAt(GridCell cell, int region) {
+  if (_costs.empty()) FindCosts();
+  const auto found = _costs.find({cell[0], cell[1], region});
+  return found == _costs.end() ? -1 : found->second * _unit;
+}
+
+/// Finds for each cell what the cheapest way costs that has come there.
+void ConnectorSearch::FindCosts() {
+  // What a way has paid before its own costs begin: it comes from the middle of its port's cell, and pays the
+  // size of the one in front when it bends. Labels come after the previous one of their way.
+  std::vector<Length> start(_states.size()), front(_states.size());
+  for (std::size_t k = 0; k < _states.size(); ++k) {
+    const CellLabel& label = _states[k];
+    if (label.previous >= 0) {
+      start[k] = start[label.previous], front[k] = front[label.previous];
+    } else {
+      const PortGate& gate = _starts[label.gate];
+      const int axis = AxisOf(gate.out);
+      start[k] = SizeOf(axis, gate.front - SignOf(gate.out)) / 2;
+      front[k] = SizeOf(1 - axis, label.cell[1 - axis]);
+    }
+    const auto tell = [&](GridCell cell, int region, Length cost) {
+      cost += start[k] + (label.isFirst ? 0 : front[k]);
+      const auto [entry, isNew] = _costs.try_emplace({cell[0], cell[1], region}, cost);
+      if (!isNew) entry->second = std::min(entry->second, cost);
+    };
     if (label.isComplete) {
       const PortGate& end = _ends[label.gate];
       GridCell box = label.cell;
       box[AxisOf(end.out)] -= SignOf(end.out);
-      return cell == box && region == 0 ? label.cost : -1;
+      tell(box, 0, label.cost);
+      continue;
     }
     // Between the last bend or stop and this one the way passed cells without stopping.
-    const int axis = AxisOf(label.direction);
+    const int axis = AxisOf(label.direction), sign = SignOf(label.direction);
     const CellLabel& from = label.previous < 0 || label.isTurned ? label : _states[label.previous];
-    const auto [first, last] = std::minmax(from.cell[axis], label.cell[axis]);
-    if (label.region != region || label.cell[1 - axis] != cell[1 - axis] || cell[axis] < first ||
-        cell[axis] > last)
-      return -1;
-    if (cell == from.cell) return from.cost;
-    return from.cost +
-           std::abs(_at[axis][SignOf(label.direction) > 0 ? cell[axis] : cell[axis] + 1] - from.along);
-  };
-  Length least = -1;
-  for (const CellLabel& label : _states) {
-    Length cost = costThrough(label);
-    if (cost < 0) continue;
-    // A way comes from the middle of its port's cell, and pays the size of the one in front when it bends.
-    const CellLabel& first = FirstOf(label);
-    const PortGate& start = _starts[first.gate];
-    const int axis = AxisOf(start.out);
-    cost += SizeOf(axis, start.front - SignOf(start.out)) / 2;
-    if (!label.isFirst) cost += SizeOf(1 - axis, first.cell[1 - axis]);
-    if (least < 0 || cost < least) least = cost;
+    GridCell cell = from.cell;
+    tell(cell, label.region, from.cost);
+    while (cell != label.cell) {
+      cell[axis] += sign;
+      tell(cell, label.region,
+           from.cost + std::abs(_at[axis][sign > 0 ? cell[axis] : cell[axis] + 1] - from.along));
+    }
   }
-  return least < 0 ? -1 : least * _unit;
 }
