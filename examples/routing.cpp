@@ -106,7 +106,7 @@ void Run(Arguments& arguments) {
     router.AddConnector(port / 2, port - 1, port);
   }
   Stopwatch watch;
-  Check(watch.Time([&] { return router.Compute(Routing::GroupedConnectors); }), "routing");
+  Check(watch.Time([&] { return router.Compute(Routing::SpacedConnectors); }), "routing");
 
   std::ostringstream out;
   out << "<svg xmlns='http://www.w3.org/2000/svg' width='1040' viewBox='0 0 " << Width << ' ' << Height

@@ -25,10 +25,14 @@ class QOR_EXPORT QORPoly2DRouting {
     Free = 2        ///< the connector ends anywhere between the side's corner limits; one only
   };
   enum ConnectorComputeMode {
-    CrossBoxes = 0,        ///< connectors may run through boxes
-    AroundBoxes = 1,       ///< connectors avoid boxes, but not each other
-    SpacedConnectors = 2,  ///< parallel connectors are spread over their channel
-    /// As before, and connectors go around each other. From the first one that cannot, all are only spaced.
+    CrossBoxes = 0,   ///< connectors may run through boxes
+    AroundBoxes = 1,  ///< connectors avoid boxes, but not each other
+    /// Connectors keep their distances from boxes and from each other; they are short, and may cross. Begin
+    /// with this mode: it draws most plans best.
+    SpacedConnectors = 2,
+    /// As before, and connectors go around each other, however long that takes. From the first one on that
+    /// finds no way, or none within half a drawing of some hundred boxes, all are only spaced; they say so
+    /// when they are asked for their mode. For plans that can do without crossings.
     GroupedConnectors = 3
   };
   /// Clearances at the two ends of each side: left side from its bottom and its top end, right side likewise,
