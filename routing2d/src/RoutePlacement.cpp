@@ -380,14 +380,17 @@ bool RoutePlacement::Space(int axis, Order order) {
   const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
   const auto compare = [&](int i, int j) -> LineSide {
     const int a = parallels.indices[i], b = parallels.indices[j];
-    const double difference = parallels.lines[i].position - parallels.lines[j].position;
-    if (order == Order::Positions && difference != 0) return {difference < 0 ? -1 : 1, true};
-    if (const int side = CompareFacingPorts(a, b)) return {side, true};
     // Rather a crossing than two lines that squeeze together where their intervals only just overlap.
     const double roomBelow = parallels.lines[j].high - parallels.lines[i].low;
     const double roomAbove = parallels.lines[i].high - parallels.lines[j].low;
-    if (!AreOrdered(a, b) && std::min(roomBelow, roomAbove) < least && roomBelow != roomAbove)
-      return {roomBelow > roomAbove ? -1 : 1, false};
+    const bool isNarrow = !AreOrdered(a, b) && std::min(roomBelow, roomAbove) < least &&
+                          std::max(roomBelow, roomAbove) >= least;
+    const int roomySide = roomBelow > roomAbove ? -1 : 1;
+    const double difference = parallels.lines[i].position - parallels.lines[j].position;
+    if (order == Order::Positions && difference != 0)
+      return {isNarrow ? roomySide : difference < 0 ? -1 : 1, !isNarrow};
+    if (const int side = CompareFacingPorts(a, b)) return {side, true};
+    if (isNarrow) return {roomySide, false};
     if (order == Order::Cells && OnlyTouch(a, b)) return {};
     // The order of the tracks matters only where the lines themselves overlap, without their margins.
     const double overlap = std::min(parallels.lines[i].to, parallels.lines[j].to) -
