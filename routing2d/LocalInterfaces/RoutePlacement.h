@@ -47,7 +47,7 @@ class RoutePlacement {
     int first, last;           ///< cells
     double low, high;          ///< between which the line can lie
     double lowWall, highWall;  ///< the next boxes
-    double lowPort, highPort;  ///< between which the ports next to the line want it
+    double lowPort, highPort;  ///< between which ports and boxes beyond its ends want it
   };
 
   /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
@@ -72,6 +72,7 @@ class RoutePlacement {
 
   std::pair<int, int> CellsAlong(int line) const;
   ChannelInterval FreeInterval(int line, Order order) const;
+  void KeepCornerOff(int line, int end, ChannelInterval& interval) const;
   SpacedLine Describe(int line, const ChannelInterval& interval) const;
   int SkipJog(int line, int end) const;
   int FindParting(int a, int b, int end) const;

@@ -138,7 +138,38 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, Order or
   if (!IsFirst(index) && IsFirst(index - 1)) keepInFront(start, route.startHeight);
   if (!IsLast(index) && IsLast(index + 1)) keepInFront(end, route.endHeight);
   if (interval.low > interval.high) interval.low = interval.high = (interval.low + interval.high) / 2;
+  if (order == Order::Positions)
+    for (const int end : {-1, 1}) KeepCornerOff(index, end, interval);
   return interval;
+}
+
+/// Asks for the distance from boxes that begin a little beyond this end of a line, where it turns.
+void RoutePlacement::KeepCornerOff(int index, int end, ChannelInterval& interval) const {
+  const int next = NextAt(index, end);
+  if (next < 0) return;
+  const Line& line = _lines[index];
+  const int along = AxisOf(line.direction), across = 1 - along;
+  const BitLines& blocked = _grid.Blocked().Along(across);
+  const double distance = _settings.boxDistance, reach = _lines[next].position + end * distance;
+  for (int k = _lines[next].cell + end; k >= 0 && k < _grid.Cells(along); k += end) {
+    if ((_grid.At(along, end > 0 ? k : k + 1) - reach) * end >= 0) return;
+    if (!blocked.Has(k, line.cell)) {
+      interval.lowPort =
+          std::max(interval.lowPort, _grid.At(across, blocked.Previous(k, line.cell) + 1) + distance);
+      interval.highPort =
+          std::min(interval.highPort, _grid.At(across, blocked.Next(k, line.cell)) - distance);
+      continue;
+    }
+    // The line leads towards the box. It can pass it only where it is near to a side.
+    int first = line.cell, last = line.cell;
+    while (first > 0 && blocked.Has(k, first - 1)) --first;
+    while (last + 1 < _grid.Cells(across) && blocked.Has(k, last + 1)) ++last;
+    const double low = _grid.At(across, first), high = _grid.At(across, last + 1);
+    if (line.position - low < std::min(distance, high - line.position))
+      interval.highPort = std::min(interval.highPort, low - distance);
+    else if (high - line.position < distance)
+      interval.lowPort = std::max(interval.lowPort, high + distance);
+  }
 }
 
 SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) const {
