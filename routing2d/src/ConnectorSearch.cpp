@@ -322,6 +322,7 @@ std::optional<ConnectorSearch::CellLabel> ConnectorSearch::Moved(int index, int 
 }
 
 void ConnectorSearch::Turn(int index) {
+  if (_keepsDistance && _states[index].room.IsEmpty()) return;
   for (int sign : {-1, 1}) Open(Turned(index, sign));
   if (_states[index].previous < 0 && !_tracks) Return(index);
 }
@@ -447,6 +448,10 @@ int ConnectorSearch::Trace(const CellRoute& route, int complete) {
   int last = static_cast<int>(&FirstOf(_states[complete]) - _states.data());
   std::optional<CellLabel> moved;
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
+    if (k > 0 && _keepsDistance && _states[last].room.IsEmpty()) {
+      moved.reset();
+      break;
+    }
     if (k > 0) last = add(Turned(last, SignOf(route.lines[k].direction)));
     moved = Moved(last, k + 1 < route.lines.size() ? route.lines[k + 1].cell : route.end.front);
     if (!moved) break;
