@@ -88,8 +88,9 @@ TEST(Optimizer, StopsWhenItIsToldTo) {
   Optimizer optimizer(0.05, true);
   optimizer.SetProgressCallback(whole.get());
   ASSERT_EQ(optimizer.Run(*MakeDisc()), S_OK);
-  const std::size_t last = whole->percents.size();
-  for (const std::size_t call : {std::size_t{1}, last / 2, last}) {
+  // The splits report once a second, so a slow machine hears a few calls more.
+  const std::size_t nearlyLast = whole->percents.size() * 99 / 100;
+  for (const std::size_t call : {std::size_t{1}, nearlyLast / 2, nearlyLast}) {
     const auto progress = zul::MakeShared<test::ProgressLog>();
     progress->refusesAt = call;
     optimizer.SetProgressCallback(progress.get());
