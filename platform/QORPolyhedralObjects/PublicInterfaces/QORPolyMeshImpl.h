@@ -6,6 +6,7 @@
 #include "PolyBodyInternals.h"
 #include "QORIPolyMesh.h"
 #include "QORLazy.h"
+#include "QORPolyApartTriangles.h"
 #include "QORPolyPrecision.h"
 #include "QORPolyTriangleRows.h"
 
@@ -54,6 +55,10 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   /// Room for that many elements; only a hint.
   void Reserve(int nbVertices, int nbTriangles);
 
+  /// Takes over all vertices and triangles at once, which is much faster than to add them one by one. The
+  /// mesh has to be new and without observers, else E_FAIL. E_INVALIDARG, and no change, for corners that
+  /// `AddTriangle` would refuse.
+  HRESULT Fill(std::vector<QORMathPoint> positions, std::vector<std::array<int, 3>> triangles);
   HRESULT AddVertex(const QORMathPoint& position, int& vertex) override;
   HRESULT AddTriangle(int a, int b, int c, int& triangle) override;
   HRESULT RemoveTriangle(int triangle, bool flag = false) override;
@@ -72,6 +77,9 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   /// recorded. `SplitBar` hands it on to both halves; it can still be read after the triangle is gone.
   int GetParentTriangle(int triangle) const;
   HRESULT SetParentTriangle(int triangle, int parent);
+
+  /// What exact operators have proven about the triangles, until somebody edits them.
+  const QORPolyApartTriangles& GetApartTriangles() const { return _apart; }
 
   /// From now on the mesh cannot be edited.
   HRESULT Freeze();
@@ -141,6 +149,7 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   int NewTriangle(const std::array<int, 3>& corners);
   std::array<int, 3> TakeTriangle(int triangle);
   void ReplaceCorner(int triangle, int corner, int vertex);
+  void Move(int vertex, const QORMathPoint& position);
   std::vector<Halves> CutTriangles(int a, int b, int middle);
 
   std::vector<std::array<int, 3>> _triangles;  ///< triangle t at t-1; {0, 0, 0} when removed
@@ -148,7 +157,8 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   std::vector<bool> _removedVertices;          ///< empty while none is removed
   int _nbTriangles = 0, _nbVertices = 0;       ///< living ones
   QORLazy<QORPolyTriangleRows> _rows;          ///< kept up to date by the edits once it is built
-  std::vector<int> _parentTriangles;           ///< of triangle t at t-1; 0, or beyond the end: not recorded
+  QORPolyApartTriangles _apart;
+  std::vector<int> _parentTriangles;  ///< of triangle t at t-1; 0, or beyond the end: not recorded
   int _nbInitialTriangles = 0;
   bool _frozen = false;
 };

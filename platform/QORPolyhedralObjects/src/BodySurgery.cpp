@@ -100,7 +100,7 @@ void BodySurgery::HandOverPlace(QORPolyFace& face, QORPolyCell& cell, int row, i
 // ---- geometry ----
 
 void BodySurgery::Write(QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& position) {
-  mesh._positions[vertex - 1] = position;
+  mesh.Move(vertex, position);
 }
 
 void BodySurgery::Write(QORPolyLine& line, int vertex, const QORMathPoint& position) {

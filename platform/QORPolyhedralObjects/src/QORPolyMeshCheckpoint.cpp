@@ -29,5 +29,6 @@ QORPolyMeshCheckpoint::~QORPolyMeshCheckpoint() {
   _mesh->_nbVertices = _arrays->_nbVertices;
   _mesh->_nbInitialTriangles = _arrays->_nbInitialTriangles;
   _mesh->_rows.Drop();
+  _mesh->_apart.Clear();
   _mesh->RestoreLayers(_layers);
 }

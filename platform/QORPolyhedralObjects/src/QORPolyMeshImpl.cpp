@@ -68,6 +68,7 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
     mesh->_triangles = CopyWithRoom(same->_triangles);
     mesh->_positions = CopyWithRoom(same->_positions);
     mesh->_removedVertices = same->_removedVertices;
+    mesh->_apart.CopyFrom(same->_apart, mesh->GetMaxTriangleIndex());
   } else {
     mesh->_triangles.resize(source->GetMaxTriangleIndex(), {0, 0, 0});
     mesh->_positions.resize(source->GetMaxVertexIndex());
@@ -156,6 +157,25 @@ HRESULT QORPolyMeshImpl::Freeze() {
 
 // ---- edits ----
 
+HRESULT QORPolyMeshImpl::Fill(std::vector<QORMathPoint> positions,
+                              std::vector<std::array<int, 3>> triangles) {
+  if (_frozen || HasObservers() || !_positions.empty()) return E_FAIL;
+  const auto nbVertices = static_cast<unsigned>(positions.size());
+  const auto isVertex = [&](int vertex) { return static_cast<unsigned>(vertex) - 1u < nbVertices; };
+  const auto isSound = [&](const std::array<int, 3>& corners) {
+    const auto [a, b, c] = corners;
+    return a != b && b != c && c != a && isVertex(a) && isVertex(b) && isVertex(c);
+  };
+  if (!std::ranges::all_of(positions, &QORMathPoint::IsFinite) || !std::ranges::all_of(triangles, isSound))
+    return E_INVALIDARG;
+  _positions = std::move(positions);
+  _triangles = std::move(triangles);
+  _nbVertices = GetMaxVertexIndex();
+  _nbTriangles = GetMaxTriangleIndex();
+  _rows.Drop();
+  return S_OK;
+}
+
 int QORPolyMeshImpl::NewVertex(const QORMathPoint& position) {
   MakeRoom(_positions);
   _positions.push_back(position);
@@ -180,6 +200,7 @@ HRESULT QORPolyMeshImpl::CheckCorners(int a, int b, int c) const {
 
 int QORPolyMeshImpl::NewTriangle(const std::array<int, 3>& corners) {
   MakeRoom(_triangles);
+  _apart.Extend();
   _triangles.push_back(corners);
   ++_nbTriangles;
   const int triangle = static_cast<int>(_triangles.size());
@@ -231,13 +252,19 @@ HRESULT QORPolyMeshImpl::RemoveVertex(int vertex) {
 HRESULT QORPolyMeshImpl::SetVertexPosition(int vertex, const QORMathPoint& position) {
   if (_frozen || !IsLiving(vertex)) return E_FAIL;
   if (!position.IsFinite()) return E_INVALIDARG;
-  _positions[vertex - 1] = position;
+  Move(vertex, position);
   return HasObservers()
              ? Tell([&](auto& observer) { return observer.ReactToSetVertexPosition(vertex, position); })
              : S_OK;
 }
 
+void QORPolyMeshImpl::Move(int vertex, const QORMathPoint& position) {
+  _positions[vertex - 1] = position;
+  _apart.Clear();
+}
+
 void QORPolyMeshImpl::ReplaceCorner(int triangle, int corner, int vertex) {
+  _apart.Remove(triangle);
   const int replaced = std::exchange(_triangles[triangle - 1][corner], vertex);
   if (auto* const rows = _rows.Peek()) {
     rows->Remove(replaced, _triangles);
@@ -250,6 +277,7 @@ HRESULT QORPolyMeshImpl::UpdateTriangle(int triangle, const int corners[3]) {
   if (const HRESULT result = CheckCorners(corners[0], corners[1], corners[2]); FAILED(result)) return result;
   const std::array<int, 3> now{corners[0], corners[1], corners[2]};
   const std::array<int, 3> before = std::exchange(_triangles[triangle - 1], now);
+  _apart.Remove(triangle);
   int vertex = 0, replaced = 0, changes = 0;
   auto* const rows = _rows.Peek();
   for (int i = 0; i < 3; ++i) {
@@ -386,6 +414,7 @@ HRESULT QORPolyMeshImpl::Compact() {
       triangles.begin(), triangles.begin() + _nbInitialTriangles, [](int now) { return now != 0; }));
   _nbVertices = nbVertices;
   _rows.Drop();
+  _apart.Clear();
   for (const auto& layer : GetLayers()) layer->Compact(vertices, triangles);
   return Tell([&](auto& observer) { return observer.ReactToCompact(vertices, triangles); });
 }

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cfenv>
+#include <thread>
 #include <tuple>
 
 #include "Bodies.h"
@@ -212,6 +213,75 @@ TEST(ExactBooleanRuns, EachPairOfCoincidentFacesKeepsTheCoarserOne) {
       nbOnTop += soup.Corner(t, 0).z == 1 && soup.Corner(t, 1).z == 1 && soup.Corner(t, 2).z == 1;
     EXPECT_LE(nbOnTop, 512) << isPlateFirst;
   }
+}
+
+/// A boolean leaves on its operands and on its result which triangles need not be searched again. Whatever
+/// the caller does to such a mesh next, the following boolean has to come out as for one that nobody knows.
+TEST(ExactBooleanRuns, WhatIsKnownOfAnOperandNeverShows) {
+  test::Random random(12);
+  const auto anywhere = [&] {
+    return QORMathPoint{test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                        test::Uniform(random, -1, 1)};
+  };
+  const auto add = [](QORPolyMeshImpl& mesh, const Soup& soup) {
+    const int first = mesh.GetMaxVertexIndex() + 1;
+    int number;
+    for (const QORMathPoint& point : soup.points) mesh.AddVertex(point, number);
+    for (const auto& [a, b, c] : soup.triangles) mesh.AddTriangle(first + a, first + b, first + c, number);
+  };
+  // So thin that nearly every change makes it cross itself.
+  const Soup shell = test::Together({test::Sphere({}, 1, 4), test::Reversed(test::Sphere({}, 0.98, 4))});
+  enum Edit { None, MoveVertex, AddShell, Merge, Flip, RunInPlace, Place, NbEdits };
+  for (int i = 0; i < test::Cases(70); ++i) {
+    const auto tool =
+        test::MakeMesh(test::Moved(test::Box({0, 0, 0}, {1, 2, 3}), test::RandomMotion(random)));
+    const auto operand = test::MakeMesh(shell), result = test::MakeMesh({});
+    ASSERT_EQ(QORPolyExactBoolean3D().Run(Union, *operand, nullptr, *tool, nullptr, *result, nullptr), S_OK);
+    ASSERT_TRUE(operand->GetApartTriangles().Holds(1));
+
+    for (const auto& known : {operand, result}) {
+      const int edit = i % NbEdits;
+      const QORMathTransformation position = test::RandomMotion(random);
+      int corners[3];
+      known->GetTriangle(test::UniformInt(random, 1, known->GetMaxTriangleIndex()), corners);
+      if (edit == MoveVertex) known->SetVertexPosition(corners[0], anywhere());
+      if (edit == AddShell) add(*known, test::Moved(test::Box({0, 0, 0}, {1, 1, 1}), position));
+      if (edit == Merge) known->MergeVertices(corners[0], corners[1]);
+      if (edit == Flip) known->FlipBar(corners[0], corners[1]);
+      if (edit == RunInPlace) {
+        const auto other = test::MakeMesh(test::Sphere(anywhere(), 1, 3));
+        ASSERT_EQ(QORPolyExactBoolean3D().Run(Subtraction, *known, nullptr, *other, nullptr, *known, nullptr),
+                  S_OK);
+      }
+      const QORMathTransformation flat(QORMath3x3Matrix({1, 0, 0}, {0, 1, 0}, {0, 0, 1e-17}), {0, 0, 1});
+      const QORMathTransformation* const place = edit == Place ? &flat : nullptr;
+      const auto unknown = test::MakeMesh(test::ToSoup(*known));
+      const auto run = [&](const QORPolyMeshImpl& mesh) {
+        const BodyPtr body = QORPolyExactBoolean3D().Run(Subtraction, mesh, place, *tool, nullptr);
+        EXPECT_TRUE(body) << i;
+        return body ? test::ToSoup(*body) : Soup();
+      };
+      const Soup expected = run(*unknown), found = run(*known);
+      ASSERT_TRUE(found.points == expected.points && found.triangles == expected.triangles)
+          << i << ": " << found.triangles.size() << " for " << expected.triangles.size();
+    }
+  }
+}
+
+/// They all leave on it what they have found, while others read it.
+TEST(ExactBooleanRuns, ManyThreadsShareAnOperand) {
+  const auto operand = test::MakeMesh(test::Sphere({0, 0, 0}, 1, 16)),
+             tool = test::MakeMesh(test::Box({0, 0, 0}, {2, 2, 2}));
+  std::vector<Soup> results(8);
+  std::vector<std::thread> threads;
+  for (Soup& result : results)
+    threads.emplace_back([&] {
+      for (int i = 0; i < 5; ++i)
+        result = test::ToSoup(*QORPolyExactBoolean3D().Run(Subtraction, *operand, nullptr, *tool, nullptr));
+    });
+  for (std::thread& thread : threads) thread.join();
+  for (const Soup& result : results)
+    EXPECT_TRUE(result.points == results[0].points && result.triangles == results[0].triangles);
 }
 
 TEST(ExactBooleanRuns, FailuresChangeNothing) {

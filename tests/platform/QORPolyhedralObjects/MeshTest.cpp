@@ -5,10 +5,12 @@
 #include <set>
 #include <thread>
 
+#include "ApartWatch.h"
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexFacetNeighborhood.h"
+#include "QORPolyMeshCheckpoint.h"
 #include "QORPolyMeshCopier.h"
 #include "QORPolySubMesh.h"
 #include "QORPolySurfaceBorderLoopsExtractor.h"
@@ -66,6 +68,39 @@ struct Follower : QORIPolyMeshObserver {
   }
 };
 
+/// What is known of triangles goes with copies, and an edit of one of them does not reach the other. When a
+/// mesh goes back to a checkpoint, the numbers that it has lost mean nothing any more.
+TEST(Mesh, RemembersApartTrianglesUntilTheyChange) {
+  const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  const ApartWatch watch(*mesh);
+  const auto copy = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(mesh.get()));
+  int number;
+  copy->SplitBar(1, 2, number);
+  EXPECT_EQ(watch.CountIn(*mesh), 12);
+  EXPECT_EQ(watch.CountIn(*copy), 10);
+  {
+    const QORPolyMeshCheckpoint goesBack(*mesh, false);
+    mesh->AddTriangle(1, 2, 7, number);
+    const ApartWatch ofTheNewOne(*mesh);
+  }
+  mesh->AddTriangle(1, 4, 7, number);
+  EXPECT_FALSE(mesh->GetApartTriangles().Holds(number));
+}
+
+TEST(Mesh, IsFilledAtOnceOnlyWhenNewAndWithSoundTriangles) {
+  const auto mesh = test::MakeMesh({});
+  const std::vector<QORMathPoint> points{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+  for (const Corners& bad : {Corners{1, 2, 4}, {0, 1, 2}, {1, 2, 2}})
+    EXPECT_EQ(mesh->Fill(points, {{1, 2, 3}, bad}), E_INVALIDARG);
+  EXPECT_EQ(mesh->Fill({{0, 0, NAN}}, {}), E_INVALIDARG);
+  EXPECT_EQ(mesh->GetMaxVertexIndex(), 0);
+  ASSERT_EQ(mesh->Fill(points, {{1, 2, 3}}), S_OK);
+  EXPECT_EQ(mesh->GetNbVertices(), 3);
+  EXPECT_EQ(mesh->GetNbTriangles(), 1);
+  EXPECT_EQ(GetCorners(*mesh, 1), (Corners{1, 2, 3}));
+  EXPECT_EQ(mesh->Fill(points, {{1, 2, 3}}), E_FAIL);
+}
+
 /// Random edits of all kinds; after them the mesh, its counts and its neighbourhoods are compared with plain
 /// sets.
 TEST(Mesh, KeepsNumbersAndNeighborhoodsThroughAnyEdit) {
@@ -86,7 +121,8 @@ TEST(Mesh, KeepsNumbersAndNeighborhoodsThroughAnyEdit) {
       const bool distinct = a != b && b != c && c != a;
       const bool living = vertices.count(a) && vertices.count(b) && vertices.count(c);
       int number = -1;
-      switch (test::UniformInt(random, 0, step < 100 ? 1 : 11)) {
+      const ApartWatch watch(*mesh);
+      switch (test::UniformInt(random, 0, step < 100 ? 1 : 12)) {
         case 0:
           ASSERT_EQ(mesh->AddVertex({double(step), 0, 0}, number), S_OK);
           ASSERT_TRUE(vertices.insert(number).second);
@@ -146,11 +182,17 @@ TEST(Mesh, KeepsNumbersAndNeighborhoodsThroughAnyEdit) {
           }
           break;
         }
+        case 12:
+          ASSERT_EQ(SUCCEEDED(mesh->SetVertexPosition(a, {double(step), 1, 0})), vertices.count(a) == 1);
+          break;
       }
+      ASSERT_GE(watch.CountIn(*mesh), 0);
       if (early && step == 100) mesh->GetTriangleNeighborsOfVertex(1, list);
     }
     if (round % 4 == 3) {
+      const ApartWatch watch(*mesh);
       ASSERT_EQ(mesh->Compact(), S_OK);
+      ASSERT_GE(watch.CountIn(*mesh), 0);
       std::map<int, int> newVertex;
       for (const auto& [t, corners] : expected)
         for (const int corner : corners) newVertex[corner] = 0;

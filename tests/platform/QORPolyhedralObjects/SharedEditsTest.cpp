@@ -5,6 +5,7 @@
 #include <set>
 #include <sstream>
 
+#include "ApartWatch.h"
 #include "BodyRules.h"
 #include "Measures.h"
 #include "QORIPolyCurveObserver.h"
@@ -235,6 +236,11 @@ TEST(SharedEdits, RandomEditsKeepTheBodyWholeAndAreAllTold) {
       for (const QORPolyEdge* const edge : body->GetEdges())
         for (const QORPolyEdge::Use& use : edge->GetUses()) curves.emplace_back(*use.curve);
       const std::string before = AsText(*body);
+      std::vector<std::pair<zul::SharedPtr<QORPolyMeshImpl>, ApartWatch>> watches;
+      for (const QORPolyFace* const face : body->GetFaces()) {
+        auto& mesh = dynamic_cast<QORPolyMeshImpl&>(*face->GetMesh());
+        watches.emplace_back(&mesh, mesh);
+      }
 
       const HRESULT result = EditAtRandom(*body, chosen, random);
       if (result != S_OK) {
@@ -247,6 +253,7 @@ TEST(SharedEdits, RandomEditsKeepTheBodyWholeAndAreAllTold) {
       ASSERT_TRUE(std::ranges::all_of(meshes, &MeshMirror::IsUpToDate));
       ASSERT_TRUE(chosen == CutEdge || std::ranges::all_of(curves, &CurveMirror::IsUpToDate));
       ASSERT_EQ(cells.count, CountCells(*body));
+      for (const auto& [mesh, watch] : watches) ASSERT_GE(watch.CountIn(*mesh), 0);
     }
     nbFacesGone -= body->GetNbFaces();
     body->UnregisterObserver(&cells);

@@ -20,7 +20,8 @@ class IntersectionSearch {
  public:
   IntersectionSearch(const MeshAccess& mesh, const TriangleTree& tree, ThreadMode mode);
 
-  /// All contacts, the smaller triangle first, in an order that does not depend on the number of threads.
+  /// All contacts, the smaller triangle first, in the order of their triangles: the result must not depend on
+  /// what was known beforehand.
   std::vector<Contact> Run() const;
   /// Lists the leaves of the tree whose triangles may meet those of this one, itself among them.
   void FindNearLeaves(const QORBVHNodeConst& leaf, std::vector<const QORBVHNodeConst*>& near) const;
@@ -33,8 +34,12 @@ class IntersectionSearch {
   void FitIfItPays();
   bool DoAxesPruneBadly() const;
   void FindHubs();
+  void FindOrigins();
+  /// Whether all triangles below both nodes are known to be apart.
+  bool AreApart(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const;
   /// Whether one simple fan holds all triangles below both nodes.
   bool ShareHub(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const;
+  bool AreApart(int a, int b) const;
   bool ShareSimpleFan(int a, int b) const;
   void ClassifyTrianglePair(int a, int b, QORPolyTriangleIntersector& intersector,
                             std::vector<Contact>& contacts) const;
@@ -45,6 +50,7 @@ class IntersectionSearch {
   const TriangleTree& _tree;
   ThreadMode _mode;
   std::vector<char> _isSimpleFan;  ///< by point
+  std::vector<char> _origins;      ///< by tree node: those of all triangles below; empty: nothing is known
   std::unique_ptr<Clashes::PolyFittedTree> _fittedTree;
   std::unique_ptr<Clashes::PolyFittedPair> _fitted;  ///< the tree with itself; null where it would not pay
   /// By tree node, with `_fitted` only: the corners with a simple fan that all triangles below have; else -1.

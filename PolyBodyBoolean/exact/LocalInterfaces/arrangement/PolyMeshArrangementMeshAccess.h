@@ -19,10 +19,21 @@ struct MeshAccess {
   std::vector<QORMathPoint> points;  ///< finite
   std::vector<std::array<int, 3>> corners;
   std::vector<WindingPair> multiplicities;
+  /// By triangle, or empty: `FirstMesh` or `SecondMesh`, from which it comes, and `Unproven` unless an
+  /// earlier search has proven it apart from all others of that mesh which are proven, too.
+  std::vector<char> origins;
   /// Whether pieces stay on which the multiplicities add up to 0.
   bool keepsCancelled = false;
   /// Whether triangles may be left out to which nothing gets from outside.
   bool dropsHidden = false;
+
+  enum Origin : char { FirstMesh = 1, SecondMesh = 2, Unproven = 4 };
+  /// Tells whether an earlier search has proven that triangles with these origins have nothing in common but
+  /// corners and edges. An origin may also stand for several triangles, with the bits of all of them.
+  static bool AreApart(int originOfA, int originOfB) {
+    const int both = originOfA | originOfB;
+    return both == FirstMesh || both == SecondMesh;
+  }
 
   int Size() const { return static_cast<int>(corners.size()); }
   const QORMathPoint& Corner(int triangle, int corner) const { return points[corners[triangle][corner]]; }

@@ -46,6 +46,11 @@ class QORPolyMeshArrangement {
   /// The pieces cut from a triangle stand side by side: the first of them.
   int GetFirstPiece(int triangle) const { return _firstPieces[triangle]; }
 
+  /// Whether an input triangle has more in common with another one than corners and edges.
+  bool IsTouched(int triangle) const { return _touches[triangle] != 0; }
+  /// Whether it has that with a triangle of its own mesh.
+  bool IsTouchedByOwnMesh(int triangle) const { return _touches[triangle] & ByOwnMesh; }
+
   /// The input points come first, then the new ones.
   int GetNbPoints() const { return static_cast<int>(_triangles.points.size() + _newKeys.size()); }
   bool IsInputPoint(int point) const { return point < static_cast<int>(_triangles.points.size()); }
@@ -71,9 +76,11 @@ class QORPolyMeshArrangement {
 
  private:
   struct Batch;
+  enum Touch : char { ByOtherMesh = 1, ByOwnMesh = 2 };
 
   Poly::MeshArrangement::TriangleTree CreateBVH() const;
   Poly::MeshArrangement::ContactGraph ComputeIntersections() const;
+  void NoteTouches(const Poly::MeshArrangement::ContactGraph& contacts);
   /// Leaves out triangles that are hidden, as far as it pays to find them.
   void FillMeshWithoutHidden();
   /// Takes only the pieces that part the exterior from all else.
@@ -92,6 +99,7 @@ class QORPolyMeshArrangement {
   std::ostream* _timing;
   Poly::MeshArrangement::TriangleTree _tree;
   std::vector<char> _isDropped;  ///< by triangle; empty: none
+  std::vector<char> _touches;    ///< by triangle; empty if triangles may be left out
   std::vector<Piece> _pieces;
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end
   std::vector<Poly::MeshArrangement::VertexKey> _newKeys;

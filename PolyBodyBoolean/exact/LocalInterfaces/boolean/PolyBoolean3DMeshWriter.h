@@ -19,6 +19,8 @@ class MeshWriter {
   void WriteTriangles();
   /// Gives the mesh a new layer, in which each triangle has the multiplicities of its piece.
   void WriteMultiplicities() const;
+  /// Lets the mesh remember the triangles that nothing has touched: each two of them are apart.
+  void RememberApart() const;
   /// Closes the gaps in the numbers of the mesh, if it can do that.
   void Compact();
 

@@ -6,14 +6,17 @@
 #include "PolyBoolean3DFileFolds.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyThreadMode.h"
+#include "QORPolyMeshImpl.h"
+#include "QORSharedPtr.h"
 
-class QORIPolyMesh;
 class QORMathTransformation;
+class QORPolyMeshArrangement;
 
 namespace Poly::Boolean3D {
 
 /// Gathers the triangles of the operands for their arrangement and remembers which of them stand in the
-/// working mesh already. It changes no mesh. Failures are thrown as ExceptionHR.
+/// working mesh already. It changes no mesh, but what is proven about triangles goes from mesh to mesh
+/// through it. Failures are thrown as ExceptionHR.
 class Operands {
  public:
   /// The working mesh will hold the result. It may be an operand too: then it comes first.
@@ -23,11 +26,15 @@ class Operands {
   /// The first and the second operand.
   void CopyMeshes(const QORIPolyMesh& first, const QORMathTransformation* firstPosition,
                   const QORIPolyMesh& second, const QORMathTransformation* secondPosition);
+  /// At most two meshes.
   void CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
   /// With the multiplicities of its own layer; E_FAIL when it has none.
   void CopyWorkingMesh();
   /// Hands over what was copied: equal positions as one point, and no triangle without area.
   MeshArrangement::MeshAccess TakeTriangles();
+  /// Lets the meshes remember which of their triangles the arrangement has found to be apart, so that the
+  /// next boolean need not search them again. To be called before the working mesh changes.
+  void RememberApart(const QORPolyMeshArrangement& arrangement) const;
 
   QORIPolyMesh& GetWorkingMesh() const { return _working; }
   /// Where the caller has placed the operands.
@@ -37,9 +44,16 @@ class Operands {
   int GetVertexNumber(std::size_t point) const { return At(_vertexNumbers, point); }
 
  private:
+  /// A mesh whose triangles stand where it has them, so that what is known about them holds here.
+  struct Source {
+    zul::SharedPtr<const QORPolyMeshImpl> mesh;
+    int firstTriangle;  ///< among all that were copied
+  };
   static int At(const std::vector<int>& numbers, std::size_t i) {
     return i < numbers.size() ? numbers[i] : 0;
   }
+  void NoteOrigins(const QORIPolyMesh& mesh, const QORMathTransformation* position,
+                   const std::vector<int>& numbers);
   void WeldCorners();
   void RemoveDegenerateTriangles();
 
@@ -48,6 +62,9 @@ class Operands {
   std::ostream* _timing;
   Positions _positions{};
   MeshArrangement::MeshAccess _triangles;
+  int _nbMeshes = 0;
+  std::vector<Source> _sources;
+  std::vector<int> _flat;  ///< copied triangles that were not handed over, ascending
   std::vector<int> _triangleNumbers, _vertexNumbers;  ///< as far as the working mesh reaches
 };
 

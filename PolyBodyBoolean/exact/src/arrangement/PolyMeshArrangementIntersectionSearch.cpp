@@ -40,7 +40,26 @@ struct NearItems {
 
 IntersectionSearch::IntersectionSearch(const MeshAccess& mesh, const TriangleTree& tree, ThreadMode mode)
     : _mesh(mesh), _tree(tree), _mode(mode), _isSimpleFan(FindSimpleFans(mesh, mode)) {
+  FindOrigins();
   FitIfItPays();
+}
+
+void IntersectionSearch::FindOrigins() {
+  if (_mesh.origins.empty() || !_tree.GetRoot()) return;
+  const QORBVHTree& tree = _tree.GetRoot()->GetTree();
+  _origins.resize(tree.GetNbNodes());
+  for (int i = tree.GetNbNodes() - 1; i >= 0; --i) {  // children stand behind their parent
+    const QORBVHNodeConst& node = tree.GetNode(i);
+    for (const QORBVHNodeConst& child : node.GetChildren()) _origins[i] |= _origins[tree.GetIndex(child)];
+    if (!node.IsLeaf()) continue;
+    for (const QORBVHItem& item : tree.GetItems(node)) _origins[i] |= _mesh.origins[item.number - 1];
+  }
+}
+
+bool IntersectionSearch::AreApart(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const {
+  if (_origins.empty()) return false;
+  const QORBVHTree& tree = a.GetTree();
+  return MeshAccess::AreApart(_origins[tree.GetIndex(a)], _origins[tree.GetIndex(b)]);
 }
 
 bool IntersectionSearch::DoAxesPruneBadly() const {
@@ -112,9 +131,11 @@ std::vector<Contact> IntersectionSearch::Run() const {
   if (!_tree.GetRoot()) return {};
   const auto leafPair = [this](const QORBVHNodeConst& a, const QORBVHNodeConst& b,
                                std::vector<Contact>& contacts) { ProcessLeafPair(a, b, contacts); };
-  // The order of the contacts hangs on the boxes along the axes alone.
   struct MayMeet : BoxOverlap {
     explicit MayMeet(const IntersectionSearch& search) : search(search) {}
+    bool operator()(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const {
+      return BoxOverlap::operator()(a, b) && !search.AreApart(a, b);
+    }
     bool Confirms(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const {
       return !search._fitted || (!search.ShareHub(a, b) && search._fitted->MayComeWithin(a, b, 0.0));
     }
@@ -124,6 +145,7 @@ std::vector<Contact> IntersectionSearch::Run() const {
   for (const auto& part :
        DescendPairs<std::vector<Contact>>(*_tree.GetRoot(), MayMeet(*this), leafPair, _mode))
     all.insert(all.end(), part.begin(), part.end());
+  std::ranges::sort(all, {}, [](const Contact& contact) { return std::pair(contact.first, contact.second); });
   return all;
 }
 
@@ -163,7 +185,8 @@ void IntersectionSearch::ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHN
     }
   for (int i = 0; i < nbPairs; ++i) {
     const Pair pair = pairs[nbLeft] = pairs[i];
-    nbLeft += !ShareSimpleFan(pair.first->number - 1, pair.second->number - 1);
+    const int first = pair.first->number - 1, second = pair.second->number - 1;
+    nbLeft += !(AreApart(first, second) || ShareSimpleFan(first, second));
   }
   if (nbLeft == 0) return;
 
@@ -181,6 +204,10 @@ void IntersectionSearch::ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHN
   for (const auto& [first, second] : std::span(pairs, nbLeft))
     if (mayMeet[first - firstOfA] >> (second - firstOfB) & 1)
       ClassifyTrianglePair(first->number - 1, second->number - 1, intersector, contacts);
+}
+
+bool IntersectionSearch::AreApart(int a, int b) const {
+  return !_mesh.origins.empty() && MeshAccess::AreApart(_mesh.origins[a], _mesh.origins[b]);
 }
 
 bool IntersectionSearch::ShareSimpleFan(int a, int b) const {

@@ -60,6 +60,7 @@ QORPolyMeshArrangement::QORPolyMeshArrangement(MeshAccess triangles, ThreadMode 
     FillMeshWithoutHidden();
   } else {
     const ContactGraph contacts = ComputeIntersections();
+    NoteTouches(contacts);
     FillMesh(contacts, RunTriangulation(contacts));
   }
 }
@@ -77,6 +78,16 @@ TriangleTree QORPolyMeshArrangement::CreateBVH() const {
 ContactGraph QORPolyMeshArrangement::ComputeIntersections() const {
   const StageTimer timer("QORPolyMeshArrangement::ComputeIntersections", _timing);
   return ContactGraph(IntersectionSearch(_triangles, _tree, _mode).Run(), _triangles.Size());
+}
+
+void QORPolyMeshArrangement::NoteTouches(const ContactGraph& contacts) {
+  _touches = LargeArray<char>(_triangles.Size(), _mode);
+  for (int i = 0; i < contacts.Size(); ++i) {
+    const auto& [a, b] = std::pair(contacts[i].first, contacts[i].second);
+    const bool isOwn = _triangles.origins.empty() ||
+                       (_triangles.origins[a] & _triangles.origins[b] & ~MeshAccess::Unproven) != 0;
+    for (int triangle : {a, b}) _touches[triangle] |= isOwn ? ByOwnMesh : ByOtherMesh;
+  }
 }
 
 void QORPolyMeshArrangement::FillMeshWithoutHidden() {

@@ -68,6 +68,26 @@ void MeshWriter::WriteMultiplicities() const {
   }
 }
 
+void MeshWriter::RememberApart() const {
+  const auto* const own = dynamic_cast<const QORPolyMeshImpl*>(&_mesh);
+  if (!own) return;
+  std::vector<int> inputs(_boundary.points.size(), -1);  // the input point that each point still is
+  for (std::size_t i = 0; i < inputs.size(); ++i)
+    if (const int origin = _boundary.origins[i];
+        _arrangement.IsInputPoint(origin) && _boundary.points[i] == _arrangement.GetPosition(origin))
+      inputs[i] = origin;
+  std::vector<int> apart;
+  for (std::size_t t = 0; t < _triangles.size(); ++t) {
+    const auto& [corners, shell, piece, isTurned] = _boundary.triangles[t];
+    const int origin = _arrangement.GetPiece(piece).origin;
+    if (_triangles[t] == 0 || _arrangement.IsTouched(origin)) continue;
+    const std::array<int, 3> now{inputs[corners[0]], inputs[corners[isTurned ? 2 : 1]],
+                                 inputs[corners[isTurned ? 1 : 2]]};
+    if (now == _arrangement.GetTriangles().corners[origin]) apart.push_back(_triangles[t]);
+  }
+  own->GetApartTriangles().Add(apart, own->GetMaxTriangleIndex());
+}
+
 void MeshWriter::Compact() {
   std::vector<int> ranks(_mesh.GetMaxTriangleIndex() + std::size_t{1});
   for (std::size_t triangle = 1; triangle < ranks.size(); ++triangle)

@@ -9,12 +9,17 @@
 #include "PolyIndexLoops.h"
 #include "PolyStageTimer.h"
 #include "PolyWeldPoints.h"
+#include "QORAssert.h"
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
 #include "QORPolyExactArithmetic.h"
+#include "QORPolyMeshArrangement.h"
+#include "QORPolyMeshImpl.h"
 #include "QORPolyMeshTriangleMultiplicityLayer.h"
 
 namespace Poly::Boolean3D {
+
+using MeshArrangement::MeshAccess;
 
 namespace {
 
@@ -70,6 +75,7 @@ void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* p
       Gather<int>(mesh.GetNbTriangleSlots(), _mode, [&](int i, std::vector<int>& found) {
         if (const int triangle = mesh.GetTriangleInSlot(i + 1)) found.push_back(triangle);
       });
+  NoteOrigins(mesh, position, numbers);
   Append(_triangles.multiplicities, numbers.size(), multiplicity);
   std::array<int, 3>* const corners = Append(_triangles.corners, numbers.size());
 
@@ -102,6 +108,21 @@ void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* p
   if (isInPlace) _triangleNumbers = std::move(numbers), _vertexNumbers = std::move(vertices);
 }
 
+void Operands::NoteOrigins(const QORIPolyMesh& mesh, const QORMathTransformation* position,
+                           const std::vector<int>& numbers) {
+  QOR_ASSERT(_nbMeshes < 2);
+  const int origin = _nbMeshes++ == 0 ? MeshAccess::FirstMesh : MeshAccess::SecondMesh;
+  char* const origins =
+      Append(_triangles.origins, numbers.size(), static_cast<char>(origin | MeshAccess::Unproven));
+  const auto* const own = dynamic_cast<const QORPolyMeshImpl*>(&mesh);
+  if (!own || position) return;  // rounding moves the corners of what is placed
+  _sources.push_back({own, _triangles.Size()});
+  const QORPolyApartTriangles& apart = own->GetApartTriangles();
+  ForEachIndex(numbers.size(), _mode, [&](int t) {
+    if (apart.Holds(numbers[t])) origins[t] = static_cast<char>(origin);
+  });
+}
+
 void Operands::CopyWorkingMesh() {
   const auto layer = QORPolyMeshTriangleMultiplicityLayer::Find(_working);
   if (!layer) ThrowExceptionHR(E_FAIL);
@@ -124,6 +145,26 @@ MeshArrangement::MeshAccess Operands::TakeTriangles() {
   return std::move(_triangles);
 }
 
+void Operands::RememberApart(const QORPolyMeshArrangement& arrangement) const {
+  for (const auto& [mesh, firstTriangle] : _sources) {
+    const QORPolyApartTriangles& apart = mesh->GetApartTriangles();
+    std::vector<int> proven;
+    auto nextFlat = std::ranges::lower_bound(_flat, firstTriangle);
+    int copied = firstTriangle;
+    for (int triangle = 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle) {
+      if (!mesh->IsTriangle(triangle)) continue;
+      if (nextFlat != _flat.end() && *nextFlat == copied) {
+        ++nextFlat;
+      } else {
+        const int handedOver = copied - static_cast<int>(nextFlat - _flat.begin());
+        if (!arrangement.IsTouchedByOwnMesh(handedOver) && !apart.Holds(triangle)) proven.push_back(triangle);
+      }
+      ++copied;
+    }
+    apart.Add(proven, mesh->GetMaxTriangleIndex());
+  }
+}
+
 void Operands::WeldCorners() {
   const std::vector<int> welded = WeldPoints(_triangles.points, _mode);
   if (welded.size() == _triangles.points.size()) return;
@@ -135,13 +176,14 @@ void Operands::WeldCorners() {
 
 void Operands::RemoveDegenerateTriangles() {
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
-  const std::vector<int> flat = Select(_triangles.Size(), _mode, [&](int t) {
+  _flat = Select(_triangles.Size(), _mode, [&](int t) {
     return arithmetic.AreColinear(_triangles.Corner(t, 0), _triangles.Corner(t, 1), _triangles.Corner(t, 2));
   });
-  if (flat.empty()) return;
-  EraseAt(_triangles.corners, flat);
-  EraseAt(_triangles.multiplicities, flat);
-  EraseAt(_triangleNumbers, flat);
+  if (_flat.empty()) return;
+  EraseAt(_triangles.corners, _flat);
+  EraseAt(_triangles.multiplicities, _flat);
+  EraseAt(_triangles.origins, _flat);
+  EraseAt(_triangleNumbers, _flat);
 }
 
 }  // namespace Poly::Boolean3D

@@ -79,12 +79,14 @@ void Pipeline::RunOperation(QORPolyBoolean::BooleanOperation operation, zul::Sha
 void Pipeline::ProcessArrangement(WindingRule& rule, zul::SharedPtr<QORPolyBody>* result) {
   const QORPolyMeshArrangement arrangement(_operands.TakeTriangles(), _mode, _timing);
   const StageTimer timer("Boolean3D::ProcessArrangement", _timing);
+  _operands.RememberApart(arrangement);
   Boundary boundary = Classify(arrangement, rule, _mode);
   Round(boundary, arrangement);
 
   MeshWriter writer(_operands, arrangement, boundary);
   writer.WriteTriangles();
   writer.WriteMultiplicities();
+  writer.RememberApart();
   if (result) *result = BuildResultBody(boundary, _operands.GetWorkingMesh(), writer.GetTriangleNumbers());
 }
 
