@@ -33,6 +33,8 @@ class IntersectionSearch {
   /// Makes fitted boxes if those along the axes prune badly, as they do among long slanted triangles.
   void FitIfItPays();
   bool DoAxesPruneBadly() const;
+  /// The contacts of the triangles that are not in the tree.
+  std::vector<Contact> SearchApart() const;
   void FindHubs();
   void FindOrigins();
   /// Whether all triangles below both nodes are known to be apart.

@@ -11,7 +11,8 @@ struct MeshAccess;
 /// Tells by point whether its triangles are proven to go around it exactly once, side by side, as they do at
 /// nearly every point of a sound surface. Two of those have nothing in common but the corners and the edge
 /// that they share: one proof for each point spares the search most of its pairs, and in flat places the
-/// dearest.
-std::vector<char> FindSimpleFans(const MeshAccess& mesh, ThreadMode mode);
+/// dearest. `isAsked` tells by point which ones are of interest; empty: all.
+std::vector<char> FindSimpleFans(const MeshAccess& mesh, ThreadMode mode,
+                                 const std::vector<char>& isAsked = {});
 
 }  // namespace Poly::MeshArrangement

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "PolyDescendPairs.h"
+#include "PolyIndexLoops.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementSimpleFans.h"
 #include "PolyMeshArrangementTree.h"
@@ -36,10 +37,23 @@ struct NearItems {
   int size = 0;
 };
 
+/// Tells by point whether the tree has a triangle there, or nothing if it has all triangles.
+std::vector<char> CornersInTree(const MeshAccess& mesh, const TriangleTree& tree) {
+  if (tree.GetApart().empty()) return {};
+  std::vector<char> isInTree(mesh.points.size());
+  if (tree.GetRoot())
+    for (const QORBVHItem& item : tree.GetItems(*tree.GetRoot()))
+      for (int point : mesh.corners[item.number - 1]) isInTree[point] = true;
+  return isInTree;
+}
+
 }  // namespace
 
 IntersectionSearch::IntersectionSearch(const MeshAccess& mesh, const TriangleTree& tree, ThreadMode mode)
-    : _mesh(mesh), _tree(tree), _mode(mode), _isSimpleFan(FindSimpleFans(mesh, mode)) {
+    : _mesh(mesh),
+      _tree(tree),
+      _mode(mode),
+      _isSimpleFan(FindSimpleFans(mesh, mode, CornersInTree(mesh, tree))) {
   FindOrigins();
   FitIfItPays();
 }
@@ -145,8 +159,26 @@ std::vector<Contact> IntersectionSearch::Run() const {
   for (const auto& part :
        DescendPairs<std::vector<Contact>>(*_tree.GetRoot(), MayMeet(*this), leafPair, _mode))
     all.insert(all.end(), part.begin(), part.end());
+  const std::vector<Contact> ofApart = SearchApart();
+  all.insert(all.end(), ofApart.begin(), ofApart.end());
   std::ranges::sort(all, {}, [](const Contact& contact) { return std::pair(contact.first, contact.second); });
   return all;
+}
+
+std::vector<Contact> IntersectionSearch::SearchApart() const {
+  const std::span<const QORBVHItem> apart = _tree.GetApart();
+  const QORBVHTree& tree = _tree.GetRoot()->GetTree();
+  return Gather<Contact>(apart.size(), _mode, [&](int i, std::vector<Contact>& contacts) {
+    const QORBVHItem& item = apart[i];
+    if (!Meet(item.box, tree.GetRoot()->GetBox())) return;
+    const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+    QORPolyTriangleIntersector intersector(arithmetic);
+    VisitItems(tree, item.box, [&](int other) {
+      if (!ShareSimpleFan(item.number - 1, other - 1))
+        ClassifyTrianglePair(item.number - 1, other - 1, intersector, contacts);
+      return false;
+    });
+  });
 }
 
 void IntersectionSearch::FindNearLeaves(const QORBVHNodeConst& leaf,

@@ -97,7 +97,16 @@ void VerticalLine::CastRayDown(double top, const std::function<bool(int triangle
   const QORMathPoint& high = _column.GetHigh();
   QORPolyBoxf ray = _tree.ToFrame(_column.GetLow(), {high.x, high.y, top});
 
-  std::vector<const QORBVHNodeConst*> left{_tree.GetRoot()};
+  const auto offer = [&](std::span<const QORBVHItem> items) {
+    for (const QORBVHItem& item : items)
+      if (ray.IsIntersecting(item.box) && visit(item.number - 1)) ray.low[2] = item.box.low[2];
+  };
+  std::vector<const QORBVHNodeConst*> left;
+  if (_tree.GetRoot()) left.push_back(_tree.GetRoot());
+  if (const QORBVHTree* const apart = _tree.GetTreeOfApart())
+    left.push_back(apart->GetRoot());
+  else
+    offer(_tree.GetApart());
   while (!left.empty()) {
     const QORBVHNodeConst& node = *left.back();
     left.pop_back();
@@ -105,9 +114,7 @@ void VerticalLine::CastRayDown(double top, const std::function<bool(int triangle
     for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
     if (node.GetNbChildren() == 2 && left.back()->GetBox().high[2] < left.end()[-2]->GetBox().high[2])
       std::swap(left.back(), left.end()[-2]);
-    if (!node.IsLeaf()) continue;
-    for (const QORBVHItem& item : _tree.GetItems(node))
-      if (ray.IsIntersecting(item.box) && visit(item.number - 1)) ray.low[2] = item.box.low[2];
+    if (node.IsLeaf()) offer(node.GetTree().GetItems(node));
   }
 }
 

@@ -65,6 +65,8 @@ void Propagator::PropagateSideAlongRays(DisjointSets& sides, ThreadMode mode) co
   DisjointSets surfaces(sides);
   for (int patch = 0; patch < GetNbPatches(); ++patch) surfaces.Unite(FrontSide(patch), BackSide(patch));
   const std::vector<int> seeds = ChooseSeedTriangles(surfaces);
+  constexpr std::size_t FewRays = 32;
+  if (seeds.size() > FewRays) _arrangement.GetTree().PlantApart(mode);
 
   DisjointSets linked(surfaces);  // by the lines so far
   const auto descend = [&](int seed, const auto& isFarEnough) {
