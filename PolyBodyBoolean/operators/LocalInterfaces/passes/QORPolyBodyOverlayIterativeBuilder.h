@@ -79,6 +79,8 @@ class QORPolyBodyOverlayIterativeBuilder {
   HRESULT RunFirstPass();
   std::vector<QORPolyOverlayPoint*> GetPointsToComplete() const;
   HRESULT Converge();
+  /// Tells whoever watches, and answers E_FAIL.
+  HRESULT GiveUp(const char* reason) const;
 
   HRESULT DetectContacts();
   HRESULT GetTTContacts();

@@ -5,9 +5,11 @@
 #include <vector>
 
 #include <utility>
+#include "PassBudget.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactCondition.h"
 #include "PolyOverlayContactOperator.h"
+#include "PolyOverlayDebugLine.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayLevels.h"
 #include "PolyOverlayPassSteps.h"
@@ -19,6 +21,7 @@
 #include "PolyOverlayTipInsertion.h"
 #include "QORExpRounding.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayCell.h"
@@ -36,29 +39,6 @@ using Builder = QORPolyBodyOverlayIterativeBuilder;
 namespace {
 
 constexpr int PassLimit = 10, TolerantPassLimit = 100;
-/// The later passes may add this many times the points that the first of them found, or of the least count.
-constexpr int GrowthFactor = 5, LeastGrowth = 5000;
-/// Passes that merge what they find do not grow, and would go on for minutes. So all of them together may
-/// find this many times that number.
-constexpr int EffortFactor = 1;
-/// In a tolerant run of two bodies, they may find so many for each point of the first pass, and that many
-/// more. The first search may find as many for each point, and `LeastGrowth` more. Runs that find more than
-/// that find ever more.
-constexpr std::int64_t MostFoundPerPoint = 4, MostFoundBeside = 40000;
-/// A later pass may make that many times as many tips as the first pass has changed triangles, or as this
-/// count. Cuts that multiply cross each other, so one pass within the limit above could take minutes, and
-/// then fail.
-constexpr unsigned LeastChangedTriangles = 100;
-/// A search ends at once when it has found so many new contacts for each tip that the pass may make.
-constexpr std::size_t ContactsPerTip = 8;
-/// A run that gives up early does so when a search finds this many times the new points that the first search
-/// after a cut found, and that many more.
-constexpr int RelapseFactor = 2, RelapseMargin = 100;
-/// Where it finds so many contacts, it has found more points than that.
-constexpr int ContactsPerPoint = 3;
-/// Or when a cut needs this many tips for each new point. Two are its own; the rest come from cuts that
-/// cross.
-constexpr int TipsPerPoint = 4;
 /// Cuts multiply when the first search after one finds more than this share of the points that there were, or
 /// more pairs that touch than there were points, and that many more.
 constexpr double ShareOfNewPoints = 0.2;
@@ -160,44 +140,34 @@ std::vector<QORPolyOverlayPoint*> Builder::GetPointsToComplete() const {
   return points;
 }
 
+HRESULT Builder::GiveUp(const char* reason) const {
+  if (QORPolyBodyOverlayDebug::Level() == 1) PrintLine(nullptr, "The passes are given up: ", reason, '.');
+  return E_FAIL;
+}
+
 HRESULT Builder::Converge() {
-  const std::int64_t pointsAtStart = _overlay.GetNbPoints();
-  std::int64_t growthLimit = 0, relapseLimit = 0, nbFoundBefore = INT64_MAX, nbFoundInAll = 0;
-  const unsigned newTipLimit =
-      GrowthFactor * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
-  _contactLimit = ContactsPerTip * newTipLimit;
-  const bool isTolerantPair = IsTolerantPair(_overlay);
-  const std::int64_t effortLimit =
-      isTolerantPair ? MostFoundPerPoint * pointsAtStart + MostFoundBeside : INT64_MAX;
+  PassBudget budget(IsTolerantPair(_overlay), doGiveUpEarly, _overlay.GetNbPoints(),
+                    _elements.changedTriangles.Size());
+  std::int64_t nbFoundBefore = INT64_MAX;
   for (double progress = ProgressAtConvergence;;) {
     const std::int64_t pointsBefore = _overlay.GetNbPoints();
-    if (isTolerantPair)
-      _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerPoint * (effortLimit - nbFoundInAll));
+    _contactLimit = budget.GetMostContacts();
     HRESULT code =
         RunStage(MakeCondition(), Debug::eConvergenceContactDetection, [&] { return DetectContacts(); });
+    if (code == E_FAIL) return GiveUp("a search has found too many contacts");
     if (FAILED(code) || _overlay.AreAllPointsConformal()) return code;
 
-    const std::int64_t growth = _overlay.GetNbPoints() - pointsAtStart;
-    if (_passCount == 1) growthLimit = GrowthFactor * std::max<std::int64_t>(growth, LeastGrowth);
     const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
-    nbFoundInAll += nbFound;
-    if (growth > growthLimit || nbFoundInAll > std::min(EffortFactor * growthLimit, effortLimit))
-      return E_FAIL;
-    if (isTolerantPair && _passCount == 1 && nbFound > MostFoundPerPoint * pointsAtStart + LeastGrowth)
-      return E_FAIL;
-    if (_passCount == 1) relapseLimit = RelapseFactor * growth + RelapseMargin;
-    if (doGiveUpEarly) _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerPoint * relapseLimit);
+    if (const char* const reason = budget.NoteSearch(nbFound)) return GiveUp(reason);
     if (_passCount == 1) _doCutsMultiply |= nbFound > ShareOfNewPoints * pointsBefore;
-    if (doGiveUpEarly && nbFound > relapseLimit) return E_FAIL;
-    const unsigned tipLimit =
-        doGiveUpEarly ? std::min(newTipLimit, static_cast<unsigned>(TipsPerPoint * nbFound + RelapseMargin))
-                      : newTipLimit;
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
     const bool isStalling = std::exchange(nbFoundBefore, nbFound) / 2 < nbFound;
     code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
-                    [&] { return ProcessContacts(tipLimit); });
-    if (SUCCEEDED(code)) code = ++_passCount == _passLimit ? E_FAIL : RegularizeAndMergeTips(isStalling);
+                    [&] { return ProcessContacts(budget.GetMostTips()); });
+    if (code == E_FAIL) return GiveUp("a cut has failed, or made too many tips");
+    if (SUCCEEDED(code) && ++_passCount == _passLimit) return GiveUp("there were too many");
+    if (SUCCEEDED(code)) code = RegularizeAndMergeTips(isStalling);
     progress = std::min(progress + ProgressOfPass, FullProgress);
     if (SUCCEEDED(code)) code = Report(_progress.get(), progress);
     if (FAILED(code)) return code;
