@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 
+#include "BooleanAttempts.h"
 #include "PolyMap.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayKeys.h"
@@ -29,24 +30,13 @@ class QORPolyBodyOverlayBuilder {
  public:
   /// The options are copied. The debug context is not owned and may be null.
   QORPolyBodyOverlayBuilder(const QORPolyBodyOverlayOptions& options, QORPolyOverlayDebug* debug);
+  /// The same with the options of the attempt, in whose way `Run` then cuts.
+  QORPolyBodyOverlayBuilder(const PolyOverlay::BooleanAttempt& attempt, QORPolyOverlayDebug* debug);
   ~QORPolyBodyOverlayBuilder();
   QORPolyBodyOverlayBuilder(const QORPolyBodyOverlayBuilder&) = delete;
   QORPolyBodyOverlayBuilder& operator=(const QORPolyBodyOverlayBuilder&) = delete;
 
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
-  /// For callers who have another way to go: passes that do not seem to end fail sooner.
-  void SetGiveUpEarly(bool on) { _givesUpEarly = on; }
-  /// The passes of a tolerant run remove triangles that are much thinner than the tolerance.
-  void SetRemoveThinTriangles(bool on) { _removesThinTriangles = on; }
-  /// The first pass of a tolerant run also joins the sides of narrow cracks in one operand. Without such a
-  /// crack the run fails at once.
-  void SetJoinCracks(bool on) { _joinsCracks = on; }
-  /// A tolerant run cuts these triangles, and those that have a corner in common with them, only where the
-  /// other operand truly crosses them. The walls come from `FindLostWalls` after a run on the same bodies.
-  void SetSparedWalls(const PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) { _sparedWalls = walls; }
-  /// A tolerant run fails after its first pass if that has closed walls which are too thick for this
-  /// tolerance. `FindLostWalls` then knows them.
-  void SetRefuseClosedWalls(double tolerance) { _refusedWallTolerance = tolerance; }
 
   /// Reports the end of the overlay to the debug context and lets go of it. Answers S_FALSE.
   HRESULT Reset();
@@ -88,15 +78,15 @@ class QORPolyBodyOverlayBuilder {
                                 const QORMathTransformation* secondTransformation, int secondTag,
                                 QORMapOfPtrToInt* orientations);
 
-  /// Returns true if the passes of the last run have come past the first one.
-  bool HasCutOperands() const { return _hasCutOperands; }
+  /// Why `Run` has failed.
+  PolyOverlay::Refusal GetRefusal() const { return _refusal; }
   /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
   bool HaveOperandsMet() const { return _haveOperandsMet; }
   /// Returns true if the tolerant passes have taken most of its volume from a solid.
   bool HasCrushedSolid() const { return _hasCrushedSolid; }
-  /// Returns true if the last run, with this tolerance or a larger one, has lost walls that were too thick
-  /// for that, and has not failed for another reason. Adds these to the set. See `PolyOverlay::SolidWalls`.
-  bool FindLostWalls(double tolerance, const PolyOverlay::WallLosses& losses,
+  /// Returns true if the passes have lost walls that the attempt has to keep, and adds these to the set. See
+  /// `PolyOverlay::SolidWalls`.
+  bool FindLostWalls(const PolyOverlay::WallLosses& losses,
                      PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) const;
   /// Null before the first run and after `Reset`.
   const std::shared_ptr<QORPolyBodyOverlay>& GetOverlay() const { return _overlay; }
@@ -104,6 +94,7 @@ class QORPolyBodyOverlayBuilder {
   const QORMathTransformation* GetTransformation() const { return _transformation; }
 
  private:
+  HRESULT Refuse(HRESULT code, PolyOverlay::Refusal refusal);
   HRESULT RunPasses();
   HRESULT RunTolerantPasses(QORPolyBodyOverlayIterativeBuilder& passes);
   HRESULT CutExactly();
@@ -118,14 +109,10 @@ class QORPolyBodyOverlayBuilder {
   const QORMathTransformation* _transformation = nullptr;
   std::optional<QORMathTransformation> _products[2];  ///< of a caller's transformation and a node's
   QORPolyOverlayDebug* _debug;
-  bool _givesUpEarly = false;
-  bool _removesThinTriangles = false;
-  bool _joinsCracks = false;
-  bool _hasCutOperands = false;
+  PolyOverlay::BooleanAttempt _attempt;
+  PolyOverlay::Refusal _refusal = PolyOverlay::Refusal::None;
   bool _haveOperandsMet = false;
   bool _hasCrushedSolid = false;
-  PolyOverlay::KeySet<PolyOverlay::Triangle> _sparedWalls;
-  double _refusedWallTolerance = 0;                         ///< 0 if no wall is refused
   PolyOverlay::KeySet<PolyOverlay::Triangle> _closedWalls;  ///< for which the run has failed
   std::unique_ptr<PolyOverlay::SolidWalls> _walls;  ///< null unless tolerant passes have come to their end
   HRESULT _result = S_FALSE;                        ///< of the last stage that ran

@@ -17,9 +17,6 @@ bool IsLegacySwitchOn() {
   return isOn;
 }
 
-/// A stop by the progress callback is final.
-bool CallsForRetry(HRESULT code) { return FAILED(code) && code != E_ABORT; }
-
 }  // namespace
 
 QORPolyBodyBoolean::QORPolyBodyBoolean(double tolerance) : QORPolyBodyBoolean() {
@@ -30,9 +27,7 @@ QORPolyBodyBoolean::QORPolyBodyBoolean(double tolerance) : QORPolyBodyBoolean() 
 }
 
 QORPolyBodyBoolean::QORPolyBodyBoolean(const QORPolyBodyBooleanOptions* options)
-    : _implementation(std::make_unique<QORPolyBodyBooleanImpl>(options)) {
-  _implementation->ExpectLastAttempt();
-}
+    : _implementation(std::make_unique<QORPolyBodyBooleanImpl>(options)) {}
 
 QORPolyBodyBoolean::~QORPolyBodyBoolean() {
   _implementation.reset();
@@ -80,7 +75,7 @@ HRESULT QORPolyBodyBoolean::Run(QORPolyBoolean::BooleanOperation operation, QORP
 
   HRESULT code = Run();
   if (SUCCEEDED(code)) code = GetResult(result, observer, operation);
-  _implementation->DestroyBuilder();
+  _implementation->ForgetAttempts();
   return code;
 }
 
@@ -98,74 +93,34 @@ HRESULT QORPolyBodyBoolean::Run(const QORPolyBody& first, const QORMathTransform
   return Run(first, firstTransformation, 0, second, secondTransformation, 1);
 }
 
-/// Makes the attempts that are left after one has ended with `code`. An attempt builds an overlay and then
-/// calls `finish`.
-template <class Finish>
-HRESULT QORPolyBodyBoolean::Retry(HRESULT code, const Finish& finish) {
-  QORPolyBodyBooleanImpl& implementation = *_implementation;
-  while (CallsForRetry(code) && implementation.HasTolerantAttemptLeft()) {
+HRESULT QORPolyBodyBoolean::MakeAttempts(HRESULT code, const std::function<HRESULT()>& finish) {
+  while (auto attempt =
+             PolyOverlay::PlanAttempt(_implementation->GetOptions(), _implementation->GetReports())) {
     RestartCapture();
-    code = implementation.RunNextTolerantAttempt(_captureObserver);
-    if (SUCCEEDED(code)) code = finish();
-  }
-  if (!implementation.AllowsLastAttempt()) return code;
-
-  if (CallsForRetry(code) && !implementation.GetOptions().DoGriddedArithmetic()) {
-    RestartCapture();
-    implementation.SwitchToGrid();
-    code = implementation.Run(_captureObserver);
-    if (SUCCEEDED(code)) code = finish();
-  }
-  if (CallsForRetry(code)) {
-    // Faces that lie on each other but for rounding cross along many lines that mean nothing. On exact points
-    // they would leave fins behind, which multiply in each later boolean.
-    code = implementation.RunWithinRounding();
-    if (SUCCEEDED(code)) code = finish();
-  }
-  if (CallsForRetry(code)) {
-    code = implementation.RunExactConformity();
-    if (SUCCEEDED(code)) code = finish();
+    code = _implementation->Make(*std::move(attempt), _captureObserver);
+    if (SUCCEEDED(code) && finish) code = finish();
+    if (SUCCEEDED(code)) break;
   }
   return code;
 }
 
 HRESULT QORPolyBodyBoolean::Run() {
-  RestartCapture();
   _implementation->ForgetAttempts();
-  const HRESULT code = _implementation->Run(_captureObserver);
-  if (!CallsForRetry(code) || _implementation->GetOperands().size() != 2) return code;
-
-  // Filtering changes nothing in the overlay, so the attempt without it is known to fail in the same way.
-  if (_implementation->GetOptions().DoFiltering() && !_implementation->HasTolerantAttemptLeft()) {
-    RestartCapture();
-    _implementation->SwitchOffFiltering();
-  }
-  return Retry(code, [] { return S_OK; });
+  return MakeAttempts(E_FAIL, nullptr);
 }
 
 HRESULT QORPolyBodyBoolean::GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                                       QORPolyBoolean::BooleanOperation operation) {
+  // Where one run could not serve an operation, others begin with one run all the same.
+  const auto reports = _implementation->GetReports();
+  if (reports.size() > 1 && reports.front().refusal == PolyOverlay::Refusal::Result &&
+      reports.front().attempt.way == PolyOverlay::BooleanAttempt::InOneRun)
+    _implementation->ForgetAttempts();
+
   const auto build = [&] { return _implementation->GetResult(result, observer, operation); };
-  HRESULT code = build();
-  if (!CallsForRetry(code)) return code;
-
-  // No other attempt can do better than the last one, and none can mend a wrong request.
-  const QORPolyBodyOverlay* overlay = _implementation->GetOverlay();
-  const bool wasLastAttempt = overlay && overlay->IsExactArithmetic();
-  const bool isKnown = QORPolyBodyBooleanImpl::IsProvided(operation);
-  if (wasLastAttempt || !isKnown || _implementation->GetOperands().size() != 2) return code;
-  if (_implementation->GetOptions().DoTolerant()) return overlay ? Retry(code, build) : code;
-
-  if (_implementation->GetOptions().DoFiltering()) {
-    RestartCapture();
-    _implementation->SwitchOffFiltering();
-    // With an overlay this attempt would repeat the one that has just failed.
-    if (!overlay) {
-      code = _implementation->Run(_captureObserver);
-      if (SUCCEEDED(code)) code = build();
-    }
-  }
-  return Retry(code, build);
+  const HRESULT code = build();
+  // No attempt can mend a wrong request.
+  return SUCCEEDED(code) || !QORPolyBodyBooleanImpl::IsProvided(operation) ? code : MakeAttempts(code, build);
 }
 
 zul::SharedPtr<QORPolyBody> QORPolyBodyBoolean::GetResult(QORPolyBodyNaryObserver* observer,

@@ -1,13 +1,14 @@
 #include "QORPolyBodyBooleanImpl.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDebugContext.h"
+#include "PolyOverlayDebugLine.h"
 #include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlaySolidWalls.h"
-#include "PolyOverlayStageRuns.h"
 #include "QORGetEnv.h"
 #include "QORPolyBodyBooleanObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -23,14 +24,13 @@
 #include "QORPolyOverlayBooleanOperatorTol.h"
 #include "QORPolyOverlayDebug.h"
 
+using PolyOverlay::AttemptReport;
 using PolyOverlay::OverlayLevel;
+using PolyOverlay::Refusal;
 
 namespace {
 
 using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
-
-/// So often a run is repeated that has lost a wall. One attempt may bring out a wall that another had kept.
-constexpr int MostRescues = 4;
 
 /// Returns null after a failure.
 MeshPtr JoinFaces(const QORPolyBody& body, const QORMathTransformation* transformation) {
@@ -74,158 +74,103 @@ bool QORPolyBodyBooleanImpl::IsProvided(QORPolyBoolean::BooleanOperation operati
          operation == QORPolyBoolean::eBooleanSubtraction;
 }
 
-// ---- options ----
-
 void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options) {
-  _requestedOptions = options;
-  if (!options.DoTolerant())
-    _requestedOptions.SetDisableIterativeOverlay(false);
-  else if (!options.IsOverlayChangeActive(OverlayLevel::IntegratedIterativeBoolean))
-    _requestedOptions.SetDisableIterativeOverlay(true);
+  _options = options;
+  // What was cut in one run is known by the rules of the tolerant boolean only.
+  const bool cutsInPasses = options.DoIterativeConstruction() &&
+                            options.IsOverlayChangeActive(OverlayLevel::IntegratedIterativeBoolean);
+  _options.SetDisableIterativeOverlay(options.DoTolerant() && !cutsInPasses &&
+                                      options.IsOverlayChangeActive(OverlayLevel::WithRules));
   ForgetAttempts();
-
-  DestroyBuilder();
   _debug = PolyOverlay::NewDebugContext(options);
 }
-
-void QORPolyBodyBooleanImpl::ForgetAttempts() {
-  _options = _requestedOptions;
-  _attempt = TolerantAttempt::Plain;
-  _hasLostWall = _hasCrushedSolid = false;
-  _lostWalls.RemoveAll();
-  _nbRescues = 0;
-}
-
-void QORPolyBodyBooleanImpl::SwitchOffFiltering() { _options.SetDoFiltering(false); }
-
-void QORPolyBodyBooleanImpl::SwitchToGrid() {
-  DestroyBuilder();
-  _options.SetDoFiltering(false);
-  _options.SetDoGriddedArithmetic(true, nullptr);
-}
-
-bool QORPolyBodyBooleanImpl::UsesRules() const {
-  return _options.IsOverlayChangeActive(OverlayLevel::WithRules) && _options.DoTolerant() &&
-         !_options.DoIterativeConstruction();
-}
-
-// ---- the overlay ----
 
 void QORPolyBodyBooleanImpl::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                         int tag) {
   _operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
 }
 
+// ---- attempts ----
+
 QORPolyBodyOverlay* QORPolyBodyBooleanImpl::GetOverlay() const {
   return _builder ? _builder->GetOverlay().get() : nullptr;
 }
 
-void QORPolyBodyBooleanImpl::DestroyBuilder() { _builder.reset(); }
+void QORPolyBodyBooleanImpl::ForgetAttempts() {
+  _builder.reset();
+  _reports.clear();
+}
 
-void QORPolyBodyBooleanImpl::CreateBuilder() {
-  DestroyBuilder();
+void QORPolyBodyBooleanImpl::TellOfAttempt(const char* outcome) const {
+  if (QORPolyBodyOverlayDebug::Level() == 1)
+    PolyOverlay::PrintLine(nullptr, "Attempt ", _reports.size(), ", ", Describe(_reports.back().attempt.way),
+                           ": ", outcome, '.');
+}
+
+HRESULT QORPolyBodyBooleanImpl::Refuse(HRESULT code, Refusal refusal) {
+  _reports.back().refusal = refusal;
+  TellOfAttempt(Describe(refusal));
+  return code;
+}
+
+zul::SharedPtr<QORProgressCallback> QORPolyBodyBooleanImpl::GetProgressOfAttempt() const {
+  if (!_progress) return nullptr;
+  constexpr double Share = 0.7, All = 100;
+  const double left = All * std::pow(1 - Share, _reports.size() - 1);
+  return zul::MakeShared<QORProgressCallback>(_progress.get(), All - left, All - (1 - Share) * left);
+}
+
+HRESULT QORPolyBodyBooleanImpl::Make(Attempt attempt, QORPolyBodyBooleanObserver* captureObserver) {
+  _reports.emplace_back().attempt = std::move(attempt);
+  _captureObserver = captureObserver;
+  _builder.reset();
+  if (_operands.size() != 2) return Refuse(E_FAIL, Refusal::Operands);
+  const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
+  if (_captureObserver)
+    _captureObserver->ReactToRun(*a.body, a.transformation, *b.body, b.transformation,
+                                 _reports.back().attempt.options);
+  return Cut();
+}
+
+HRESULT QORPolyBodyBooleanImpl::Cut() {
+  AttemptReport& report = _reports.back();
   _isOverlayUsedUp = false;
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
-  _builder = std::make_unique<QORPolyBodyOverlayBuilder>(_options, _debug.get());
-  _builder->SetProgressCallback(_progress.get());
-  _builder->SetGiveUpEarly(_expectsLastAttempt && AllowsLastAttempt());
-  _builder->SetRemoveThinTriangles(RemovesThinTriangles());
-  _builder->SetJoinCracks(_attempt == TolerantAttempt::JoiningCracks);
-  _builder->SetSparedWalls(_lostWalls);
-  if (_requestedOptions.DoTolerant() && _nbRescues < MostRescues)
-    _builder->SetRefuseClosedWalls(_requestedOptions.GetOverlayingTolerance());
-}
-
-void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {
-  if (_captureObserver)
-    _captureObserver->ReactToRun(*_operands[0].body, _operands[0].transformation, *_operands[1].body,
-                                 _operands[1].transformation, _options);
-}
-
-HRESULT QORPolyBodyBooleanImpl::RunBuilder(bool postProcess) {
-  CreateBuilder();
+  _builder = std::make_unique<QORPolyBodyOverlayBuilder>(report.attempt, _debug.get());
+  _builder->SetProgressCallback(GetProgressOfAttempt().get());
   const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
   const HRESULT code =
-      _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, postProcess);
-  _hasCutOperands = _builder->HasCutOperands();
-  _hasLostWall = FAILED(code) && FindLostWalls({});
-  _hasCrushedSolid |= _hasLostWall && _builder->HasCrushedSolid();
+      report.attempt.way == Attempt::OnExactPoints
+          ? _builder->RunExactConformity(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag)
+          : _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
+                          /*postProcess=*/false);
+  if (report.attempt.way == Attempt::InPasses && GetOverlay())
+    report.rounding = PolyOverlay::GetBoxScale(*GetOverlay());
+  if (SUCCEEDED(code)) return code;
+
+  const bool hasLostWall = _builder->FindLostWalls({}, report.lostWalls);
+  report.hasCrushedSolid = hasLostWall && _builder->HasCrushedSolid();
+  Refuse(code, hasLostWall ? Refusal::Wall : _builder->GetRefusal());
+  _builder.reset();
   return code;
 }
 
-bool QORPolyBodyBooleanImpl::FindLostWalls(const PolyOverlay::WallLosses& losses) {
-  return _requestedOptions.DoTolerant() &&
-         _builder->FindLostWalls(_requestedOptions.GetOverlayingTolerance(), losses, _lostWalls);
-}
-
-HRESULT QORPolyBodyBooleanImpl::Run(QORPolyBodyBooleanObserver* captureObserver) {
-  if (_operands.size() != 2) return E_FAIL;
-  _captureObserver = captureObserver;
-  TellCaptureObserverOfRun();
-  HRESULT code = RunBuilder(/*postProcess=*/false);
-  if (GetOverlay() && !_options.DoGriddedArithmetic()) _rounding = PolyOverlay::GetBoxScale(*GetOverlay());
-  if (SUCCEEDED(code) && !UsesRules() && !_options.DoIterativeConstruction()) {
-    // Winding numbers need triangles that lie on each other to be cut alike, which only the passes do.
-    if (GetOverlay()->GetNbPatches() > 0) {
-      _options.SetDisableIterativeOverlay(false);
-      code = RunBuilder(/*postProcess=*/true);
-    } else if (SUCCEEDED(code = PolyOverlay::Triangulate(*GetOverlay(), nullptr, _debug.get()))) {
-      code = PolyOverlay::PostProcessContacts(*GetOverlay(), nullptr, _debug.get());
-    }
-  }
-  if (FAILED(code)) DestroyBuilder();
-  return code;
-}
-
-HRESULT QORPolyBodyBooleanImpl::RunWithinRounding() {
-  if (_operands.size() != 2) return E_FAIL;
-  _options = _requestedOptions;
-  _options.SetDoTolerant(true);
-  _options.SetOverlayingTolerance(_rounding);
-  const HRESULT code = RunBuilder(/*postProcess=*/false);
-  _options = _requestedOptions;
-  if (FAILED(code)) DestroyBuilder();
-  return code;
-}
-
-QORPolyBodyBooleanImpl::TolerantAttempt QORPolyBodyBooleanImpl::GetNextTolerantAttempt() const {
-  switch (_attempt) {
-    case TolerantAttempt::Plain:
-      return _hasCutOperands ? TolerantAttempt::WithoutThinTriangles : TolerantAttempt::Wider;
-    case TolerantAttempt::WithoutThinTriangles:
-      return TolerantAttempt::Wider;
-    default:
-      return TolerantAttempt::JoiningCracks;
-  }
-}
-
-HRESULT QORPolyBodyBooleanImpl::RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver) {
-  constexpr double Widening = 1.5;
-  if (_hasLostWall && _nbRescues < MostRescues) {
-    ++_nbRescues;
-    return Run(captureObserver);
-  }
-  _attempt = GetNextTolerantAttempt();
-  if (_attempt != TolerantAttempt::Wider) return Run(captureObserver);
-
-  SwitchOffFiltering();
-  const double tolerance = _options.GetOverlayingTolerance();
-  _options.SetOverlayingTolerance(Widening * tolerance);
-  const HRESULT code = Run(captureObserver);
-  _options.SetOverlayingTolerance(tolerance);
-  return code;
+HRESULT QORPolyBodyBooleanImpl::Run() {
+  ForgetAttempts();
+  Attempt attempt = *PlanAttempt(_options, {});
+  attempt.isBeforeExactPoints = false;
+  return Make(std::move(attempt));
 }
 
 HRESULT QORPolyBodyBooleanImpl::RunExactConformity() {
-  if (_operands.size() != 2) return E_FAIL;
-  _options = _requestedOptions;
-  CreateBuilder();
-  const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
-  const HRESULT code =
-      _builder->RunExactConformity(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag);
-  if (FAILED(code)) DestroyBuilder();
-  return code;
+  ForgetAttempts();
+  Attempt attempt;
+  attempt.way = Attempt::OnExactPoints;
+  attempt.options = _options;
+  return Make(std::move(attempt));
 }
+
+// ---- results ----
 
 HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                                           QORPolyBoolean::BooleanOperation operation) {
@@ -235,41 +180,51 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
     _captureObserver->ReactToGetResult(operation, observer);
     observer = _captureObserver;
   }
-  QORPolyBodyOverlay* const overlay = GetOverlay();
-  if (!IsProvided(operation) || !overlay) return E_FAIL;
-  if (UsesRules()) return BuildByRules(result, observer, operation);
-  if (!overlay->AreAllPointsConformal()) return E_FAIL;
+  if (!IsProvided(operation) || !GetOverlay()) return E_FAIL;
+  const HRESULT code = _reports.back().attempt.way == Attempt::InOneRun
+                           ? BuildByRules(result, observer, operation)
+                           : BuildByWindingNumbers(result, observer, operation);
+  if (SUCCEEDED(code)) TellOfAttempt("it has made the result");
+  return code;
+}
+
+HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                                                      QORPolyBoolean::BooleanOperation operation) {
+  AttemptReport& report = _reports.back();
+  const Attempt& attempt = report.attempt;
+  const bool isSubtraction = operation == QORPolyBoolean::eBooleanSubtraction;
+  if (!GetOverlay()->AreAllPointsConformal()) return Refuse(E_FAIL, Refusal::Result);
+  Refusal refusal = Refusal::Numbers;  // if the operator does not come to the condition
 
   QORPolyOverlayBooleanOperator boolean(operation, observer);
-  boolean.SetRefuseOverlaps(_expectsLastAttempt && AllowsLastAttempt() && !overlay->IsExactArithmetic());
-  const bool isSubtraction = operation == QORPolyBoolean::eBooleanSubtraction;
+  boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints);
   boolean.SetCondition([&] {
     // A subtraction is right without the walls that both operands have lost. A wall that a face has come
     // across is missing in an intersection and stays in a subtraction, or the other way round. In a union
     // nothing but the border between the operands has moved.
     const bool isIntersection = operation == QORPolyBoolean::eBooleanIntersection;
-    _hasLostWall = FindLostWalls({!isSubtraction, {isIntersection || isSubtraction, isIntersection}});
-    return !_hasLostWall;
+    const bool hasLostWall = _builder->FindLostWalls(
+        {!isSubtraction, {isIntersection || isSubtraction, isIntersection}}, report.lostWalls);
+    refusal = hasLostWall ? Refusal::Wall : Refusal::Result;
+    return !hasLostWall;
   });
-  const bool canLeaveSlivers = (RemovesThinTriangles() && !(isSubtraction && _builder->HaveOperandsMet())) ||
-                               (isSubtraction && _hasCrushedSolid);
+  const bool canLeaveSlivers =
+      (attempt.RemovesThinTriangles() && !(isSubtraction && _builder->HaveOperandsMet())) ||
+      (isSubtraction && attempt.hasThinOperand);
   if (canLeaveSlivers) boolean.SetLeastThickness(_options.GetOverlayingTolerance());
-  const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
-  return result ? S_OK : code;
+  const HRESULT code =
+      boolean.BuildResult(*GetOverlay(), _builder->GetTransformation(), result, _debug.get());
+  return FAILED(code) ? Refuse(code, refusal) : result ? S_OK : code;
 }
 
 HRESULT QORPolyBodyBooleanImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                                              QORPolyBoolean::BooleanOperation operation) {
-  // The rules remove the contacts that their operation does not need, so a second result needs a new overlay.
-  if (_isOverlayUsedUp) {
-    const HRESULT code = RunBuilder(/*postProcess=*/false);
-    _isOverlayUsedUp = FAILED(code);
-    if (FAILED(code)) return code;
-  }
+  if (_isOverlayUsedUp)
+    if (const HRESULT code = Cut(); FAILED(code)) return code;
   _isOverlayUsedUp = true;
   const HRESULT code = QORPolyOverlayBooleanOperatorTol(operation, observer)
                            .BuildResult(*GetOverlay(), _builder->GetTransformation(), result, _debug.get());
-  return result ? S_OK : code;
+  return FAILED(code) ? Refuse(code, Refusal::Result) : result ? S_OK : code;
 }
 
 // ---- the mesh route ----
@@ -278,9 +233,6 @@ HRESULT QORPolyBodyBooleanImpl::RunOnMeshes(QORPolyBoolean::BooleanOperation ope
                                             QORPolyBody*& result) {
   result = nullptr;
   if (_operands.size() < 2 || !IsProvided(operation)) return E_FAIL;
-  TellCaptureObserverOfRun();
-  if (_captureObserver) _captureObserver->ReactToGetResult(operation, nullptr);
-
   const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
   const auto relative = PolyOverlay::NewRelativeTransformation(a.transformation, b.transformation);
   const MeshPtr first = JoinFaces(*a.body, nullptr), second = JoinFaces(*b.body, relative.get());

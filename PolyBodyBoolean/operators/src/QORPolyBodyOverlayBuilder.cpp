@@ -174,6 +174,12 @@ QORPolyBodyOverlayBuilder::QORPolyBodyOverlayBuilder(const QORPolyBodyOverlayOpt
                                                                : QORPolyExactArithmetic::Floating)),
       _debug(debug) {}
 
+QORPolyBodyOverlayBuilder::QORPolyBodyOverlayBuilder(const BooleanAttempt& attempt,
+                                                     QORPolyOverlayDebug* debug)
+    : QORPolyBodyOverlayBuilder(attempt.options, debug) {
+  _attempt = attempt;
+}
+
 QORPolyBodyOverlayBuilder::~QORPolyBodyOverlayBuilder() { Reset(); }
 
 HRESULT QORPolyBodyOverlayBuilder::Reset() {
@@ -208,56 +214,65 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
   Reset();
   const HRESULT code =
       CreateOverlay(first, firstTransformation, firstTag, second, secondTransformation, secondTag);
-  if (FAILED(code)) return code;
-  return _result = _options->DoIterativeConstruction() ? RunPasses() : RunOnce(postProcess);
+  if (FAILED(code)) return Refuse(code, Refusal::Operands);
+  _result = _options->DoIterativeConstruction() ? RunPasses() : RunOnce(postProcess);
+  return FAILED(_result) && _refusal == Refusal::None ? Refuse(_result, Refusal::FirstCut) : _result;
+}
+
+HRESULT QORPolyBodyOverlayBuilder::Refuse(HRESULT code, Refusal refusal) {
+  _refusal = code == E_ABORT ? Refusal::Stopped : refusal;
+  return code;
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
   passes.SetProgressCallback(_progress.get());
-  passes.doGiveUpEarly = _givesUpEarly;
-  passes.doRemoveThinTriangles = _removesThinTriangles;
+  passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
+  passes.doRemoveThinTriangles = _attempt.RemovesThinTriangles();
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
-  return _options->DoTolerant() ? RunTolerantPasses(passes) : passes.Run(_debug);
+  const HRESULT code = _options->DoTolerant() ? RunTolerantPasses(passes) : passes.Run(_debug);
+  return FAILED(code) && passes.HasFinishedFirstPass() && _refusal == Refusal::None
+             ? Refuse(code, Refusal::Passes)
+             : code;
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterativeBuilder& passes) {
   HRESULT code = TieTrianglesBackToBack(*_overlay);
   if (FAILED(code)) return code;
   passes.doubtfulTriangles = FindFacesOnEachOther(*_overlay);
-  if (_joinsCracks && !HasCrack(*_overlay, _options->GetOverlayingTolerance())) return E_FAIL;
-  if (_joinsCracks || !_sparedWalls.IsEmpty())
-    code = SetUpFirstPass(_sparedWalls, _joinsCracks, *_overlay, passes);
+  const bool joinsCracks = _attempt.way == BooleanAttempt::JoiningCracks;
+  if (joinsCracks && !HasCrack(*_overlay, _options->GetOverlayingTolerance())) return E_FAIL;
+  if (joinsCracks || !_attempt.sparedWalls.IsEmpty())
+    code = SetUpFirstPass(_attempt.sparedWalls, joinsCracks, *_overlay, passes);
   if (FAILED(code)) return code;
   const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
   auto walls = std::make_unique<SolidWalls>(*_overlay);
-  if (_refusedWallTolerance > 0)
+  if (_attempt.looksForLostWallsEarly)
     passes.acceptsFirstPass = [&] {
-      if (!walls->FindLostEarly(*_overlay, _refusedWallTolerance, _closedWalls)) return true;
+      if (!walls->FindLostEarly(*_overlay, _attempt.wallThickness, _closedWalls)) return true;
       _hasCrushedSolid = IsSolidCrushed(before, GetEnclosedVolumes(*_overlay));
       return false;
     };
   code = passes.Run(_debug);
-  _hasCutOperands = passes.HasFinishedFirstPass();
   if (FAILED(code)) return code;
   _walls = std::move(walls);
 
   const std::vector<double> after = GetEnclosedVolumes(*_overlay);
   _hasCrushedSolid = IsSolidCrushed(before, after);
-  if (_hasCrushedSolid) return E_FAIL;
+  if (_hasCrushedSolid) return Refuse(E_FAIL, Refusal::Volume);
   // Bodies that need another attempt have much detail of the size of the tolerance. A smaller one suits them
   // better if they lose some of that.
   _haveOperandsMet = HaveBecomeOne(*_overlay, before, after, *std::ranges::min_element(margins));
-  if (!_removesThinTriangles || _haveOperandsMet) return code;
+  if (!_attempt.RemovesThinTriangles() || _haveOperandsMet) return code;
   for (std::size_t i = 0; i < before.size(); ++i)
-    if (std::fabs(after[i] - before[i]) > margins[i]) return E_FAIL;
+    if (std::fabs(after[i] - before[i]) > margins[i]) return Refuse(E_FAIL, Refusal::Volume);
   return code;
 }
 
-bool QORPolyBodyOverlayBuilder::FindLostWalls(double tolerance, const WallLosses& losses,
-                                              KeySet<Triangle>& walls) const {
+bool QORPolyBodyOverlayBuilder::FindLostWalls(const WallLosses& losses, KeySet<Triangle>& walls) const {
   for (const Triangle& wall : _closedWalls) walls.Insert(wall);
-  return !_closedWalls.IsEmpty() || (_walls && _walls->FindLost(*_overlay, tolerance, losses, walls));
+  return !_closedWalls.IsEmpty() || (_walls && _attempt.wallThickness > 0 &&
+                                     _walls->FindLost(*_overlay, _attempt.wallThickness, losses, walls));
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunExactConformity(const QORPolyBody& first,
@@ -268,7 +283,9 @@ HRESULT QORPolyBodyOverlayBuilder::RunExactConformity(const QORPolyBody& first,
   Reset();
   const HRESULT code =
       CreateOverlay(first, firstTransformation, firstTag, second, secondTransformation, secondTag);
-  return FAILED(code) ? code : _result = CutExactly();
+  if (FAILED(code)) return Refuse(code, Refusal::Operands);
+  _result = CutExactly();
+  return FAILED(_result) ? Refuse(_result, Refusal::FirstCut) : _result;
 }
 
 HRESULT QORPolyBodyOverlayBuilder::CutExactly() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "QORPolyBody.h"
@@ -37,15 +38,17 @@ class QORProgressCallback;
 /// 2. taking for equal what differs by rounding only;
 /// 3. with exact points, which are rounded to doubles only in the result.
 ///
-/// With a tolerance, at the levels that cut in passes:
+/// With a tolerance, after the first attempt in passes, which below level 200 follows one that cuts in one
+/// run:
 /// 1. if a thin wall of an operand has closed, so that the result would have a hole: with this wall cut only
 ///    where the other operand truly crosses it;
 /// 2. without the triangles that are much thinner than the tolerance;
 /// 3. the same with half as much tolerance again;
 /// 4. if an operand has cracks narrower than the tolerance: as in 2, and their sides are joined.
 ///
-/// Options that ask for the grid leave it at one attempt. Each `Run` starts from the options as they were
-/// set. An observer gets `Begins` and `Ends` from every attempt that comes as far as building a body, and
+/// Options that ask for the grid, or for no filtering with a tolerance, leave it at one attempt. With the
+/// environment variable DebugQORPolyBodyOverlay=1 each attempt prints why it was refused, or what it has
+/// made. An observer gets `Begins` and `Ends` from every attempt that comes as far as building a body, and
 /// must forget at `Begins` what it has heard before; `Result` comes at most once.
 class QOR_EXPORT QORPolyBodyBoolean {
  public:
@@ -104,8 +107,9 @@ class QOR_EXPORT QORPolyBodyBoolean {
   QORPolyBodyBooleanObserver* GetCaptureObserver() const { return _captureObserver; }
 
  private:
-  template <class Finish>
-  HRESULT Retry(HRESULT code, const Finish& finish);
+  /// Makes the attempts that are left, until one cuts the operands and `finish` succeeds, too. `finish` may
+  /// be empty. Answers `code` if none is left.
+  HRESULT MakeAttempts(HRESULT code, const std::function<HRESULT()>& finish);
   HRESULT RunLegacyRoute(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
                          QORPolyBodyNaryObserver* observer);
   void RestartCapture();

@@ -113,7 +113,8 @@ TEST(DebugOutput, ReportsAndCapturesButChangesNoResult) {
   const std::string console = Read(folder / "console");
   for (const char* const line :
        {"*** QORPolyBodyBoolean ***", "=== OVERLAY BEGIN ===", "  Solid body. ", "Time (ms)",
-        "*** GetResult: eBooleanUnion ***", "Done BuildBodyResult.", "=== OVERLAY END ==="})
+        "*** GetResult: eBooleanUnion ***", "Attempt 1, in passes: it has made the result.",
+        "Done BuildBodyResult.", "=== OVERLAY END ==="})
     EXPECT_NE(console.find(line), std::string::npos) << line;
   for (const char* const word : {"FAILURE", "Logging Error"})
     EXPECT_EQ(console.find(word), std::string::npos) << word;
@@ -285,6 +286,7 @@ TEST(DebugOutput, TellsWhyARunFails) {
   BodyPtr result;
   EXPECT_TRUE(FAILED(BooleanRun(Road::Passes, *a, *GetOperand(1), options).GetResult(Union, result)));
   EXPECT_EQ(watched.CountLines("----- Logging Error: eOperandNotWatertight"), 1) << watched.GetText();
+  EXPECT_EQ(watched.CountLines("Attempt 1, in one run: refused, as "), 1) << watched.GetText();
 
   QORPolyOverlayDebug context(nullptr);
   const OverlayPtr overlay = MakeOverlay({GetOperand(0)});

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "PolyOverlayKeySet.h"
+#include "PolyOverlayKeys.h"
+#include "QORPolyBodyBooleanOptions.h"
+#include "QORResult.h"
+
+namespace PolyOverlay {
+
+/// One way to cut two bodies along each other. Whoever wants another way makes another value.
+struct BooleanAttempt {
+  enum Way {
+    InOneRun,              ///< finds all contacts first, and cuts once
+    InPasses,              ///< cuts in doubles, and looks again until nothing is left
+    WithoutThinTriangles,  ///< in passes; triangles go that are much thinner than the tolerance
+    Wider,                 ///< the same with half as much tolerance again
+    JoiningCracks,         ///< as `WithoutThinTriangles`, and joins the sides of narrow cracks in one operand
+    OnGrid,                ///< in passes, with all points on the integer grid
+    WithinRounding,        ///< in passes, taking for equal what differs by rounding only
+    OnExactPoints          ///< in one step, and rounds only the result
+  };
+
+  Way way = InPasses;
+  QORPolyBodyBooleanOptions options;  ///< for all stages; tolerance and grid are those of this way
+  /// An attempt follows that copes with anything. So this one fails as soon as its passes do not seem to end,
+  /// and leaves operands with overlapping shells to that other one, which alone cuts an operand along itself.
+  bool isBeforeExactPoints = false;
+  /// Walls of the operands that are thicker may not vanish. This is the caller's tolerance, or 0 without one.
+  double wallThickness = 0;
+  /// Looks for lost walls as soon as the first pass has ended, since the attempt can still be repeated.
+  bool looksForLostWallsEarly = false;
+  /// Walls that attempts before this one have lost. They are cut only where the other operand truly crosses
+  /// them.
+  KeySet<Triangle> sparedWalls;
+  /// An attempt before this one has found an operand as thin as the tolerance, so that a subtraction may
+  /// leave nothing but slivers.
+  bool hasThinOperand = false;
+
+  bool RemovesThinTriangles() const {
+    return way == WithoutThinTriangles || way == Wider || way == JoiningCracks;
+  }
+};
+
+/// Why an attempt was not good enough.
+enum class Refusal {
+  None,
+  Stopped,   ///< by the progress callback
+  Operands,  ///< one of them cannot be taken at all
+  FirstCut,  ///< this, or what comes before it, has failed
+  Passes,    ///< these do not come to an end
+  Wall,      ///< a wall is lost that is thicker than the caller's tolerance
+  Volume,    ///< an operand has lost or gained too much of it
+  Numbers,   ///< the operands contradict themselves: one is open, turned, or overlaps itself
+  Result     ///< is all slivers, or no sound body
+};
+/// For the debug output.
+const char* Describe(Refusal refusal);
+const char* Describe(BooleanAttempt::Way way);
+
+/// What has become of an attempt.
+struct AttemptReport {
+  BooleanAttempt attempt;
+  HRESULT code = S_OK;
+  Refusal refusal = Refusal::None;
+  KeySet<Triangle> lostWalls;    ///< for which it was refused
+  bool hasCrushedSolid = false;  ///< by losing these walls, an operand has lost most of its volume
+  double rounding = 0;           ///< of the operands' coordinates, as far as it is to be expected
+};
+
+/// Returns the attempt that follows these, or nothing. Looks at no body.
+std::optional<BooleanAttempt> PlanAttempt(const QORPolyBodyBooleanOptions& asked,
+                                          std::span<const AttemptReport> made);
+
+}  // namespace PolyOverlay

@@ -1,0 +1,118 @@
+#include "BooleanAttempts.h"
+
+#include <algorithm>
+
+namespace PolyOverlay {
+
+namespace {
+
+using Options = QORPolyBodyBooleanOptions;
+using Way = BooleanAttempt::Way;
+
+/// So often an attempt is repeated that has lost a wall. One may bring out a wall that another had kept.
+constexpr int MostRepeats = 4;
+
+/// The ways that follow each other with a tolerance, and without one.
+std::optional<Way> GetNextTolerantWay(const AttemptReport& last) {
+  switch (last.attempt.way) {
+    case Way::InOneRun:
+      return Way::InPasses;
+    case Way::InPasses:
+      // Thin triangles do no harm before the first cut.
+      return last.refusal == Refusal::FirstCut ? Way::Wider : Way::WithoutThinTriangles;
+    case Way::WithoutThinTriangles:
+      return Way::Wider;
+    case Way::Wider:
+      return Way::JoiningCracks;
+    default:
+      return {};
+  }
+}
+
+std::optional<Way> GetNextExactWay(Way last) {
+  switch (last) {
+    case Way::InPasses:
+      return Way::OnGrid;
+    case Way::OnGrid:
+      return Way::WithinRounding;
+    case Way::WithinRounding:
+      return Way::OnExactPoints;
+    default:
+      return {};
+  }
+}
+
+Options GetOptions(const Options& asked, Way way, double rounding) {
+  Options options = asked;
+  options.SetDisableIterativeOverlay(way == Way::InOneRun);
+  if (way == Way::OnGrid) options.SetDoGriddedArithmetic(true, nullptr);
+  if (way == Way::WithinRounding) {
+    // Faces that lie on each other but for rounding cross along many lines that mean nothing. On exact points
+    // they would leave fins behind, which multiply in each later boolean.
+    options.SetDoTolerant(true);
+    options.SetOverlayingTolerance(rounding);
+  }
+  // Faces that lie just beyond the tolerance from each other leave strips whose corners are close enough to
+  // be merged one by one, so that they cross.
+  constexpr double Widening = 1.5;
+  if (way == Way::Wider) options.SetOverlayingTolerance(Widening * asked.GetOverlayingTolerance());
+  return options;
+}
+
+}  // namespace
+
+const char* Describe(Way way) {
+  constexpr const char* texts[] = {"in one run",
+                                   "in passes",
+                                   "in passes, without thin triangles",
+                                   "in passes, with half as much tolerance again",
+                                   "in passes, joining the sides of cracks",
+                                   "in passes, on the integer grid",
+                                   "in passes, within rounding",
+                                   "on exact points"};
+  return texts[way];
+}
+
+const char* Describe(Refusal refusal) {
+  constexpr const char* texts[] = {"nothing is wrong",
+                                   "the caller has stopped it",
+                                   "refused, as an operand cannot be taken",
+                                   "refused, as its first cut has failed",
+                                   "refused, as its passes come to no end",
+                                   "refused, as it has lost a wall that is thicker than the tolerance",
+                                   "refused, as an operand has lost or gained too much volume",
+                                   "refused, as an operand is open, turned or overlaps itself",
+                                   "refused, as its result is all slivers, or no sound body"};
+  return texts[static_cast<int>(refusal)];
+}
+
+std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const AttemptReport> made) {
+  const bool isTolerant = asked.DoTolerant();
+  std::optional<Way> way = asked.DoIterativeConstruction() ? Way::InPasses : Way::InOneRun;
+  BooleanAttempt next;
+  double rounding = 0;
+  const auto nbRepeats = std::ranges::count(made, Refusal::Wall, &AttemptReport::refusal);
+  if (!made.empty()) {
+    const AttemptReport& last = made.back();
+    if (last.refusal == Refusal::Stopped || last.refusal == Refusal::Operands) return {};
+    if (isTolerant ? !asked.DoFiltering() : asked.DoGriddedArithmetic()) return {};
+    const bool isRepeated =
+        last.refusal == Refusal::Wall && nbRepeats <= MostRepeats && last.attempt.way != Way::JoiningCracks;
+    way = isRepeated   ? last.attempt.way
+          : isTolerant ? GetNextTolerantWay(last)
+                       : GetNextExactWay(last.attempt.way);
+    if (!way) return {};
+    next.sparedWalls = last.attempt.sparedWalls;
+    for (const Triangle& wall : last.lostWalls) next.sparedWalls.Insert(wall);
+    next.hasThinOperand = last.attempt.hasThinOperand || last.hasCrushedSolid;
+    rounding = made.front().rounding;
+  }
+  next.way = *way;
+  next.options = GetOptions(asked, *way, rounding);
+  next.isBeforeExactPoints = !isTolerant && !asked.DoGriddedArithmetic() && way != Way::OnExactPoints;
+  next.wallThickness = isTolerant ? asked.GetOverlayingTolerance() : 0;
+  next.looksForLostWallsEarly = isTolerant && nbRepeats < MostRepeats;
+  return next;
+}
+
+}  // namespace PolyOverlay

@@ -1,0 +1,102 @@
+// Which attempts at a boolean of bodies follow each other, and what a caller hears of them.
+#include <gtest/gtest.h>
+
+#include "BooleanAttempts.h"
+#include "BooleanJudge.h"
+#include "QORProgressCallback.h"
+#include "QORSoftwareConfiguration.h"
+
+namespace {
+
+using namespace test;
+using namespace PolyOverlay;
+using Way = BooleanAttempt::Way;
+
+TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
+  constexpr double Tolerance = 0.1;
+  enum Request { Exact, Gridded, Tolerant, InOneRun, Unfiltered };
+  const struct {
+    Request request;
+    Refusal first, others;
+    std::vector<Way> ways;
+  } cases[] = {
+      {Exact,
+       Refusal::Passes,
+       Refusal::Numbers,
+       {Way::InPasses, Way::OnGrid, Way::WithinRounding, Way::OnExactPoints}},
+      {Exact, Refusal::Stopped, Refusal::None, {Way::InPasses}},
+      {Exact, Refusal::Operands, Refusal::None, {Way::InPasses}},
+      {Gridded, Refusal::Passes, Refusal::None, {Way::InPasses}},
+      {Unfiltered, Refusal::Passes, Refusal::None, {Way::InPasses}},
+      {Tolerant,
+       Refusal::Passes,
+       Refusal::Volume,
+       {Way::InPasses, Way::WithoutThinTriangles, Way::Wider, Way::JoiningCracks}},
+      {Tolerant, Refusal::FirstCut, Refusal::FirstCut, {Way::InPasses, Way::Wider, Way::JoiningCracks}},
+      {Tolerant, Refusal::Wall, Refusal::Stopped, {Way::InPasses, Way::InPasses}},
+      {Tolerant,
+       Refusal::Wall,
+       Refusal::Wall,
+       {Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::WithoutThinTriangles,
+        Way::Wider, Way::JoiningCracks}},
+      {InOneRun,
+       Refusal::Result,
+       Refusal::Result,
+       {Way::InOneRun, Way::InPasses, Way::WithoutThinTriangles, Way::Wider, Way::JoiningCracks}},
+  };
+  for (const auto& [request, first, others, ways] : cases) {
+    QORPolyBodyBooleanOptions asked;
+    asked.SetDoTolerant(request >= Tolerant);
+    asked.SetOverlayingTolerance(request >= Tolerant ? Tolerance : 0);
+    asked.SetDoGriddedArithmetic(request == Gridded);
+    asked.SetDisableIterativeOverlay(request == InOneRun);
+    asked.SetDoFiltering(request != Unfiltered);
+    std::vector<AttemptReport> made;
+    std::vector<Way> planned;
+    while (const auto attempt = PlanAttempt(asked, made)) {
+      ASSERT_LT(made.size(), 20u);
+      planned.push_back(attempt->way);
+      EXPECT_EQ(attempt->options.DoIterativeConstruction(), attempt->way != Way::InOneRun);
+      EXPECT_EQ(attempt->options.DoGriddedArithmetic(), request == Gridded || attempt->way == Way::OnGrid);
+      // What is lost once is spared from then on.
+      EXPECT_EQ(attempt->sparedWalls.Size(),
+                std::ranges::count(made, Refusal::Wall, &AttemptReport::refusal));
+      AttemptReport& report = made.emplace_back();
+      report.attempt = *attempt;
+      report.refusal = made.size() == 1 ? first : others;
+      report.rounding = 1e-9;
+      if (report.refusal == Refusal::Wall)
+        report.lostWalls.Insert(PolyOverlay::Triangle(1, static_cast<int>(made.size())));
+    }
+    EXPECT_EQ(planned, ways) << request;
+  }
+}
+
+/// The sides of the rod are much narrower than the tolerance, which takes several attempts.
+TEST(BooleanAttempts, ProgressNeverGoesBack) {
+  struct Listener : QORProgressCallback {
+    bool SetProgress(double done, double total) override {
+      EXPECT_GE(done / total, last);
+      last = done / total;
+      return true;
+    }
+    double last = 0;
+  };
+  constexpr double Tolerance = 1e-3;
+  const Soup rod = Prism(RegularPolygon(12, 5 * Tolerance), 0, 0.8 * Tolerance);
+  const BodyPtr first = MakeBody(rod),
+                second = MakeBody(Moved(
+                    rod, QORMathTransformation(0.21, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8)))));
+  QORPolyBodyBooleanOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(Tolerance);
+  QORPolyBodyBoolean boolean(&options);
+  const auto listener = zul::MakeShared<Listener>();
+  boolean.SetProgressCallback(listener.get());
+  boolean.Run(*first, nullptr, *second, nullptr);
+  boolean.GetResult(nullptr, Subtraction);
+  EXPECT_GT(listener->last, 0.7);  // where the first attempt ends
+}
+
+}  // namespace
