@@ -15,7 +15,6 @@
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyQueries.h"
-#include "QORPolyBodyStitcher.h"
 #include "QORPolyBodyVolume.h"
 #include "QORPolyInterfClashClearanceOper.h"
 
@@ -63,14 +62,7 @@ Body Grow(const Body& body, double distance) {
   options.SetSAG(Accuracy * distance);
   QORPolyBodyFPOffset offset(options);
   Check(offset.Run({body.get()}), "the offset");
-  // The faces of an offset meet, but have no edges that would make them a solid.
-  QORPolyBodyStitcher stitcher;
-  stitcher.SetStitchingTolerance(0);
-  stitcher.DoFlipBadlyOrientedFaces(false);
-  Check(stitcher.AddPolyBody(*offset.GetResult()), "reading the offset");
-  QORPolyBody* result = nullptr;
-  Check(stitcher.Run(result), "stitching");
-  return Body::Attach(result);
+  return offset.GetResult();
 }
 
 /// Around the lower half of the body.

@@ -23,13 +23,14 @@ void Run(Arguments& arguments) {
   // Faces may miss the distance by no more than round bends do.
   options.SetMaxRelativePlaneError(
       std::min(options.GetMaxRelativePlaneError(), options.GetSAG() / options.GetOffsetValue()));
-  const Mesh mesh = ReadMesh(arguments[0]);
-  // Shrinking would part solids that touch, and leave slits.
-  const auto body = MakeBody(distance < 0 ? Unite(mesh) : mesh);
+  const auto body = MakeBody(ReadMesh(arguments[0]));
 
   Stopwatch watch;
   QORPolyBodyFPOffset offset(options);
-  Check(watch.Time([&] { return offset.Run({body.get()}); }), "the offset");
+  const HRESULT code = watch.Time([&] { return offset.Run({body.get()}); });
+  Check(code, "the offset");
+  if (code == S_FALSE)
+    throw std::runtime_error("the surface is open, but nearly a solid: close it first, for example by heal");
 
   const Mesh result = GetMesh(*offset.GetResult());
   WriteMesh(arguments[1], result);

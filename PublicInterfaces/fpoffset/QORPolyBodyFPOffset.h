@@ -10,13 +10,14 @@
 /// Grows or shrinks a body by a distance. Parts that meet grow together and parts that are too thin vanish:
 /// the result is the boundary of the union of *blocks*, which triangles, sharp bars and sharp vertices sweep.
 ///
-/// Solids of one body that touch or overlap grow together, but shrink one by one, which leaves slits where
-/// they met: unite them first.
+/// In a body without volumes each closed shell is a solid, whatever lies beside it. One that is inside out is
+/// turned, and solids that touch or overlap are united first. An open surface gives the solid between itself
+/// and its offset.
 ///
-/// Bends stay sharp as far as the options allow, and are rounded beyond that. A body without volumes counts
-/// as a solid when it is closed. An open surface gives the solid between itself and its offset. The result
-/// has a face for each connected piece that comes from the same cells; it is closed by positions, and has no
-/// edges, vertices or volumes. Copies of an operator share its options and its result.
+/// Bends stay sharp as far as the options allow, and are rounded beyond that. Beside a step that is much
+/// lower than the distance, the surface may come as near as two thirds of it. The result has a face for each
+/// connected piece that comes from the same cells, with edges where they meet, so other operators take it for
+/// the solid that it is. Copies of an operator share its options and its result.
 class QOR_EXPORT QORPolyBodyFPOffset {
  public:
   class QOR_EXPORT Options {
@@ -38,8 +39,8 @@ class QOR_EXPORT QORPolyBodyFPOffset {
     void SetMaxFPRatio(double ratio) { _maxRatio = ratio < 1 ? 1 : ratio; }
     double GetMaxFPRatio() const { return _maxRatio; }
     /// By what share the distances may differ that one moved point gives to the triangles around it. With the
-    /// default, a tenth, a flat face around a bore may move by 1.1 times the distance; 0.01 keeps it in place,
-    /// with more triangles along its border.
+    /// default, a tenth, a flat face around a bore may move by 1.1 times the distance; 0.01 keeps it in
+    /// place, with more triangles along its border.
     void SetMaxRelativePlaneError(double error) { _maxPlaneError = error; }
     double GetMaxRelativePlaneError() const { return _maxPlaneError; }
     /// The result is the same either way.
@@ -67,9 +68,11 @@ class QOR_EXPORT QORPolyBodyFPOffset {
   /// Offsets the body where its transformation puts it. E_INVALIDARG without a body, for a distance below 0,
   /// a sag that is not above 0, and numbers that are not finite; E_OUTOFMEMORY for a sag below a millionth of
   /// the distance; E_FAIL if no closed surface is found. A failure leaves the earlier result.
+  ///
+  /// S_FALSE if an open surface looks like a solid that lacks triangles: its holes make up less than a tenth
+  /// of it. It has become a hollow shell, like any open surface. Heal it first if it was meant to be solid.
   HRESULT Run(const QORPolyBodyOperandInfo& operand);
-  /// Null until a run has succeeded; without faces when nothing is left. The faces meet, but have no edges:
-  /// `QORPolyBodyStitcher` with the tolerance 0 makes them a solid for a boolean.
+  /// Null until a run has succeeded; without faces when nothing is left.
   zul::SharedPtr<QORPolyBody> GetResult() const;
 
  private:

@@ -14,6 +14,10 @@ using Corners = std::array<int, 3>;
 /// +1 along the normals, -1 against them.
 inline int GetSide(const Options& options) { return options.GetDir() < 0 ? -1 : 1; }
 
+/// Returns the body, where its transformation puts it, with closed shells that look outwards and neither
+/// touch nor overlap each other. Null if it is so already, or if it has volumes.
+zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathTransformation* transformation);
+
 /// The body as one mesh, the *base*: its normals point out of the solid, every triangle has an area, and its
 /// numbers have no gaps.
 class Operand {
@@ -27,6 +31,8 @@ class Operand {
   int GetSolidJump(int triangle) const;
   /// Whether any triangle bounds a solid.
   bool HasSolid() const { return _hasSolid; }
+  /// Whether a surface that counts as a sheet looks like a solid that lacks triangles.
+  bool HasLeak() const { return _hasLeak; }
   /// Whether all triangles bound a solid.
   bool IsAllSolid() const;
   /// Whether it is all solid, and so thin along an axis that no point inside lies this deep.
@@ -37,7 +43,8 @@ class Operand {
   QORPolyBodyToPolyMeshConverterMap map;
 
  private:
-  bool _isClosedWithoutVolumes = false, _hasSolid = false;
+  std::vector<char> _isClosed;  ///< by triangle; empty if the body has volumes
+  bool _hasSolid = false, _hasLeak = false;
 };
 
 }  // namespace Poly::FPOffset

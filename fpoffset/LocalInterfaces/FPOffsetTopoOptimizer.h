@@ -14,7 +14,7 @@ class TopoOptimizer {
 
   void Run(ThreadMode mode);
   /// The normals point into the free space, or with the sign -1 out of it.
-  void BuildResultBody(QORPolyBody& body, int sign) const;
+  zul::SharedPtr<QORPolyBody> BuildResultBody(int sign) const;
 
  private:
   class FiliationPatchQuery final : public SVPatchQuery {

@@ -17,7 +17,10 @@
 
 namespace Poly::FPOffset {
 
-/// To cut the triangles would take too long if a crossing sees so many others on them.
+// How many crossings lie on a triangle, as seen from a crossing.
+/// Up to there all crossings are cut at once. Beyond, it takes far less time to find those that are covered.
+constexpr double WorthJudging = 10;
+/// Beyond that, cutting them would take too long.
 constexpr double Dense = 50;
 
 /// Hands labels and sources on to the pieces of triangles and to new vertices.
@@ -154,7 +157,7 @@ void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
   if (_openSpace) {
     isOpen = FindOpenContacts(contacts);
   } else {
-    if (CoveredContacts::GetDensity(contacts) < Dense) return;
+    if (CoveredContacts::GetDensity(contacts) < WorthJudging) return;
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
     isOpen = CoveredContacts(_blocks, *_probe, contacts, GetThreadMode()).Find();
     for (char& flag : isOpen) flag = !flag;
@@ -184,8 +187,7 @@ void BlocOffset::Dump(const char* prefix) const {
 }
 
 zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
-  const auto result = QORPolyBody::New(true);
-  if (!_overlay) return result;
+  if (!_overlay) return QORPolyBody::New(true);
   if (_isTooDense) return nullptr;
   Dump("BeforeExtractor_");
   Extractor extractor(*_overlay, GetOffsetFace(), _blocks.labels, GetOutside(), _probe.get());
@@ -193,8 +195,7 @@ zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
   Dump("BeforeTopoOptim_");
   TopoOptimizer optimizer(*GetOffsetFace().mesh, _blocks.labels, _blocks.triangleFiliation);
   optimizer.Run(_overlay->GetThreadMode());
-  optimizer.BuildResultBody(*result, _shrinksSolid ? -1 : 1);
-  return result;
+  return optimizer.BuildResultBody(_shrinksSolid ? -1 : 1);
 }
 
 }  // namespace Poly::FPOffset

@@ -6,12 +6,15 @@
 #include <queue>
 #include <set>
 
+#include "FPOffsetShells.h"
 #include "PolyExceptionHR.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
-#include "QORPolyBodyIsGeometricallyClosed.h"
+#include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyComputeTriangleNormal.h"
+#include "QORPolyExactBoolean3D.h"
+#include "QORPolyMeshCopier.h"
 
 namespace Poly::FPOffset {
 
@@ -114,6 +117,39 @@ class FlatTriangleRemover {
 
 }  // namespace
 
+zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body,
+                                        const QORMathTransformation* transformation) {
+  if (body.GetNbVolumes() != 0) return nullptr;
+  const auto newMesh = [] { return zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New()); };
+  const auto mesh = newMesh(), solids = newMesh(), sheets = newMesh();
+  ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation));
+  const Shells shells(*mesh);
+  const std::vector<char> isTurned = shells.FindTurned();
+  const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;
+  if (!shells.MayMeet() && !isAnyTurned) return nullptr;
+
+  for (const auto& target : {solids, sheets})
+    for (int v = 1, added; v <= mesh->GetNbVertices(); ++v) {
+      QORMathPoint position;
+      ThrowIfFailed(mesh->GetVertexPosition(v, position));
+      ThrowIfFailed(target->AddVertex(position, added));
+    }
+  for (int t = 1, added; t <= mesh->GetNbTriangles(); ++t) {
+    Corners v;
+    ThrowIfFailed(mesh->GetTriangle(t, v.data()));
+    if (isTurned[t]) std::swap(v[1], v[2]);
+    ThrowIfFailed((shells.Get(t).isClosed ? solids : sheets)->AddTriangle(v[0], v[1], v[2], added));
+  }
+  const auto united = newMesh();
+  ThrowIfFailed(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *solids, nullptr, *newMesh(),
+                                            nullptr, *united, nullptr));
+  if (!isAnyTurned && united->GetNbTriangles() == solids->GetNbTriangles()) return nullptr;
+  ThrowIfFailed(QORPolyMeshCopier::Copy(*sheets, nullptr, *united));
+  const auto result = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*united);
+  if (!result) ThrowExceptionHR(E_FAIL);
+  return result;
+}
+
 Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transformation, double distance)
     : body(body_) {
   const auto whole = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
@@ -129,8 +165,12 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
   for (int v = 1; v <= std::ssize(vertices); ++v) map.SetVertex(v, wholeMap.GetVertex(vertices[v - 1]));
   for (int t = 1; t <= std::ssize(triangles); ++t) map.SetTriangle(t, wholeMap.GetTriangle(triangles[t - 1]));
 
-  _isClosedWithoutVolumes =
-      body.GetNbVolumes() == 0 && QORPolyBodyIsGeometricallyClosed::IsBodyClosed(body) == S_OK;
+  if (body.GetNbVolumes() == 0) {
+    const Shells shells(*mesh);
+    _isClosed.resize(mesh->GetNbTriangles() + 1);
+    for (int t = 1; t <= mesh->GetNbTriangles(); ++t) _isClosed[t] = shells.Get(t).isClosed;
+    _hasLeak = std::ranges::any_of(shells.GetAll(), &Shells::Shell::IsNearlyClosed);
+  }
   for (int t = 1; t <= mesh->GetNbTriangles() && !_hasSolid; ++t) _hasSolid = GetSolidJump(t) != 0;
 }
 
@@ -162,7 +202,7 @@ bool Operand::IsShallowerThan(double depth) const {
 
 int Operand::GetSolidJump(int triangle) const {
   const QORPolyFace& face = *map.GetTriangle(triangle);
-  if (_isClosedWithoutVolumes) return face.GetRelativeOrientation() != 0;
+  if (!_isClosed.empty()) return _isClosed[triangle] && face.GetRelativeOrientation() != 0;
   int sum = 0;
   for (const QORPolyFace::VolumeUse& use : face.GetVolumeUses()) sum += use.orientation;
   return sum != 0;

@@ -1,7 +1,10 @@
 #include "FPOffsetTopoOptimizer.h"
 
 #include "PolyExceptionHR.h"
+#include "PolyPointMap.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyBuilderCommun.h"
+#include "QORPolyBodyFromDecoMeshBarsBuilder.h"
 
 namespace Poly::FPOffset {
 
@@ -34,36 +37,37 @@ int TopoOptimizer::FindNeighborPatch(int triangle) const {
   return NoPatch;
 }
 
-void TopoOptimizer::BuildResultBody(QORPolyBody& body, int sign) const {
-  std::vector<std::vector<int>> faces(_patches.GetPatches().size());
-  for (const int triangle : QORIPolyMeshTriangleIterator(_mesh))
-    if (_faceOf[triangle] != NoPatch) faces[_faceOf[triangle]].push_back(triangle);
-
-  struct Copy {
-    const std::vector<int>* face = nullptr;
-    int vertex = 0;
-  };
-  std::vector<Copy> copies(_mesh.GetMaxVertexIndex() + 1);  // of each vertex, in the last face that had it
-  for (const std::vector<int>& triangles : faces) {
-    if (triangles.empty()) continue;
-    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
-    for (const int triangle : triangles) {
-      int corners[3], added;
-      ThrowIfFailed(_mesh.GetTriangle(triangle, corners));
-      for (int& corner : corners) {
-        Copy& copy = copies[corner];
-        if (std::exchange(copy.face, &triangles) != &triangles) {
-          QORMathPoint position;
-          ThrowIfFailed(_mesh.GetVertexPosition(corner, position));
-          ThrowIfFailed(mesh->AddVertex(position, copy.vertex));
-        }
-        corner = copy.vertex;
+zul::SharedPtr<QORPolyBody> TopoOptimizer::BuildResultBody(int sign) const {
+  QORPolyDecoMeshBars decorated;
+  const auto surface = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  ThrowIfFailed(decorated.Init(surface.get()));
+  // Points that have become one by rounding are one vertex, so that the edges close.
+  PointMap<int> vertices;
+  for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
+    if (_faceOf[triangle] == NoPatch) continue;
+    int corners[3], added;
+    ThrowIfFailed(_mesh.GetTriangle(triangle, corners));
+    for (int& corner : corners) {
+      QORMathPoint position;
+      ThrowIfFailed(_mesh.GetVertexPosition(corner, position));
+      if (const int* const known = vertices.Find(position)) {
+        corner = *known;
+      } else {
+        ThrowIfFailed(decorated.AddVertex(position, corner));
+        ThrowIfFailed(vertices.Insert(position, corner));
       }
-      if (sign * _labels.Get(triangle).blocks < 0) std::swap(corners[1], corners[2]);
-      ThrowIfFailed(mesh->AddTriangle(corners[0], corners[1], corners[2], added));
     }
-    if (!body.MakeFace(mesh.get())) ThrowExceptionHR(E_FAIL);
+    if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) continue;
+    if (sign * _labels.Get(triangle).blocks < 0) std::swap(corners[1], corners[2]);
+    ThrowIfFailed(decorated.AddTriangle(corners[0], corners[1], corners[2], added, _faceOf[triangle] + 1));
   }
+  if (surface->GetNbTriangles() == 0) return QORPolyBody::New(true);
+  QORPolyBodyBuilderCommun common(&decorated);
+  ThrowIfFailed(common.FillPolyBarsFromFaceBorders());
+  ThrowIfFailed(common.FlagBarsUniform());
+  zul::SharedPtr<QORPolyBody> body;
+  ThrowIfFailed(QORPolyBodyFromDecoMeshBarsBuilder::Convert(decorated, body, true, true));
+  return body;
 }
 
 }  // namespace Poly::FPOffset

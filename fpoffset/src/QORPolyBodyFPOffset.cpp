@@ -18,18 +18,29 @@ class QORPolyBodyFPOffset::Impl {
     return sag < SmallestSag * offset ? E_OUTOFMEMORY : S_OK;
   }
 
-  void Run(const QORPolyBody& body, const QORMathTransformation* transformation) {
-    const Operand operand(body, transformation, options.GetOffsetValue());
+  HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation) {
+    const auto united = UniteSolids(body, transformation);
+    const Operand operand(united ? *united : body, united ? nullptr : transformation,
+                          options.GetOffsetValue());
     for (const double shake : {0.0, 1e-6, 2e-6}) {  // of the distance
-      BlocOffset offset(operand, options, shake);
-      offset.AddBlocs();
-      offset.MakeConformal();
-      if (const auto found = offset.Extract()) {
+      if (const auto found = Try(operand, shake)) {
         result = found;
-        return;
+        return operand.HasLeak() ? S_FALSE : S_OK;
       }
     }
     Poly::ThrowExceptionHR(E_FAIL);
+  }
+
+  /// Returns null if the offset is worth another attempt with another shake.
+  zul::SharedPtr<QORPolyBody> Try(const Operand& operand, double shake) const try {
+    BlocOffset offset(operand, options, shake);
+    offset.AddBlocs();
+    offset.MakeConformal();
+    return offset.Extract();
+  } catch (const Poly::ExceptionHR& exception) {
+    // Points that meet but for rounding may give contradictions anywhere.
+    if (exception.code != E_FAIL) throw;
+    return nullptr;
   }
 
   const Options& options;
@@ -42,8 +53,7 @@ HRESULT QORPolyBodyFPOffset::Run(const QORPolyBodyOperandInfo& operand) try {
   if (!_impl) return E_FAIL;
   if (!operand.body) return E_INVALIDARG;
   Poly::ThrowIfFailed(_impl->CheckOptions());
-  _impl->Run(*operand.body, operand.transformation);
-  return S_OK;
+  return _impl->Run(*operand.body, operand.transformation);
 } catch (const Poly::ExceptionHR& exception) {
   return exception.code;
 }

@@ -11,6 +11,7 @@
 #include "PlainDistances.h"
 #include "QORMathConstants.h"
 #include "QORPolyBodyFPOffset.h"
+#include "QORPolyBodyIsClosed.h"
 
 namespace {
 
@@ -33,6 +34,10 @@ Soup Offset(QORPolyBody& body, const Options& options, const QORMathTransformati
   EXPECT_EQ(offset.Run({&body, placement}), S_OK);
   const Soup result = offset.GetResult() ? Welded(ToSoup(*offset.GetResult())) : Soup();
   EXPECT_TRUE(IsClosed(result));
+  if (!result.triangles.empty()) {
+    EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*offset.GetResult()), S_OK);  // other operators see a solid
+    EXPECT_EQ(FindBrokenRule(*offset.GetResult()), "");
+  }
   return result;
 }
 
@@ -106,6 +111,47 @@ TEST(FPOffset, PartsGrowTogetherAndCavitiesClose) {
   EXPECT_NEAR(Volume(Offset(hollow, 0.5, false)), 125 - 1, 1e-12);
   EXPECT_NEAR(Volume(Offset(hollow, 1.5, false)), 343, 1e-12);
   EXPECT_NEAR(Volume(Offset(hollow, -0.25, false)), std::pow(3.5, 3) - std::pow(2.5, 3), 1e-12);
+}
+
+/// Meshes as files have them: turned, in pieces, and with something left over.
+TEST(FPOffset, SolidsOfImperfectMeshesStaySolids) {
+  const Soup cube = Box({0, 0, 0}, {2, 2, 2}), next = Box({2, 0, 0}, {4, 2, 2}),
+             small = Box({2, 0.5, 0.5}, {3, 1, 1}), cavity = Reversed(Box({0.5, 0.5, 0.5}, {1.5, 1.5, 1.5})),
+             far = Box({9, 0, 0}, {11, 2, 2});
+  const Soup loose{{{20, 0, 0}, {20.01, 0, 0}, {20, 0.01, 0}}, {{0, 1, 2}}};
+  Soup withFin = cube;
+  withFin.points.push_back({2, 2, 2.01});
+  withFin.triangles.push_back({6, 7, 8});
+  struct Case {
+    const char* name;
+    Soup soup;
+    double grown, shrunk;  ///< the volumes after half a unit out, and a fifth in
+  };
+  for (const auto& [name, soup, grown, shrunk] :
+       {Case{"inside out", Reversed(cube), 27, 4.096},
+        {"a cavity, all inside out", Reversed(Together({cube, cavity})), 27, 4.096 - 2.744},
+        {"one of two inside out", Together({cube, Reversed(far)}), 54, 8.192},
+        {"a loose triangle", Together({cube, loose}), 27, 4.096},
+        {"a fin", withFin, 27, 4.096},
+        {"two that share a side", Together({cube, next}), 5 * 3 * 3, 3.6 * 1.6 * 1.6},
+        {"a small one that touches", Together({cube, small}), 27 + 1 * 1.5 * 1.5, 4.096}}) {
+    SCOPED_TRACE(name);
+    EXPECT_NEAR(Volume(Offset(soup, 0.5, false)), grown, 0.01 * grown);
+    EXPECT_NEAR(Volume(Offset(soup, -0.2, false)), shrunk, 0.01 * shrunk);
+  }
+}
+
+TEST(FPOffset, TellsWhenASolidLacksATriangle) {
+  const Options options = MakeOptions(0.5, false);
+  for (Soup solid : {Sphere({}, 2, 4), Box({0, 0, 0}, {2, 2, 2})}) {
+    solid.triangles.pop_back();
+    EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(solid).get()}), S_FALSE);
+  }
+  Soup tray = Box({0, 0, 0}, {2, 2, 2});
+  std::erase_if(tray.triangles, [&](const auto& t) {
+    return tray.points[t[0]].z + tray.points[t[1]].z + tray.points[t[2]].z == 6;
+  });
+  EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(tray).get()}), S_OK);
 }
 
 TEST(FPOffset, TrianglesWithoutAreaDoNoHarm) {

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <vector>
+
+#include "QORPolyMeshImpl.h"
+
+namespace Poly::FPOffset {
+
+/// The pieces of a mesh that hang together. Solids that touch along a line are pieces of their own, and so is
+/// a fin that stands on one.
+class Shells {
+ public:
+  struct Shell {
+    bool isClosed = true;  ///< on each of its sides as many triangles run one way as the other
+    double volume = 0;     ///< below 0 if it is closed and its triangles look inwards
+    double area = 0;
+    double lids = 0;  ///< the areas that its borders span
+    int largest = 0;  ///< its largest triangle
+    /// Returns true if it looks like a solid that lacks triangles, rather than like a sheet.
+    bool IsNearlyClosed() const;
+  };
+
+  /// The mesh has to be compact, and its triangles have to share their corners.
+  explicit Shells(const QORPolyMeshImpl& mesh);
+
+  const std::vector<Shell>& GetAll() const { return _shells; }
+  /// Returns true if solids may touch or overlap: there are several closed shells, or more than two triangles
+  /// on a bar, as where solids share corners.
+  bool MayMeet() const;
+  const Shell& Get(int triangle) const { return _shells[_shellOf[triangle]]; }
+  /// Tells for each triangle whether it has to be turned over. A closed shell that is inside out is turned
+  /// with all that lies in it, so that its cavities stay cavities.
+  std::vector<char> FindTurned() const;
+
+ private:
+  bool IsInsideOut(const Shell& shell) const;
+
+  const QORPolyMeshImpl& _mesh;
+  std::vector<int> _shellOf;  ///< by triangle
+  std::vector<Shell> _shells;
+  bool _hasBranch = false;  ///< a bar has more than two triangles
+};
+
+}  // namespace Poly::FPOffset

@@ -1,0 +1,187 @@
+#include "FPOffsetShells.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <tuple>
+
+#include "PolyDisjointSets.h"
+#include "PolyExceptionHR.h"
+#include "PolyLineDepths.h"
+
+namespace Poly::FPOffset {
+
+namespace {
+
+/// A side of a triangle, as its bar sees it.
+struct Side {
+  int low, high;  ///< the ends of the bar
+  int direction;  ///< +1 if the triangle runs from `low` to `high`, else -1
+  int triangle;
+  bool IsOnBarOf(const Side& other) const { return low == other.low && high == other.high; }
+};
+
+std::vector<Side> GetSides(const QORPolyMeshImpl& mesh) {
+  std::vector<Side> sides;
+  sides.reserve(3 * mesh.GetNbTriangles());
+  for (int triangle = 1; triangle <= mesh.GetNbTriangles(); ++triangle) {
+    int corners[3];
+    ThrowIfFailed(mesh.GetTriangle(triangle, corners));
+    for (int k = 0; k < 3; ++k) {
+      const int a = corners[k], b = corners[(k + 1) % 3];
+      sides.push_back({std::min(a, b), std::max(a, b), a < b ? 1 : -1, triangle});
+    }
+  }
+  std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) {
+    return std::tie(a.low, a.high, a.triangle) < std::tie(b.low, b.high, b.triangle);
+  });
+  return sides;
+}
+
+/// Calls `visit(bar, piece, sum)` for each piece at each bar where its triangles do not run both ways equally
+/// often. `sum` tells how many more of them run from the lower end to the higher one.
+template <class Visit>
+void ForEachOpenBar(const std::vector<Side>& sides, const std::vector<int>& pieceOf, const Visit& visit) {
+  std::vector<std::pair<int, int>> sums;  // of a bar: pieces with their sums
+  for (std::size_t i = 0; i < sides.size();) {
+    const Side& bar = sides[i];
+    sums.clear();
+    for (; i < sides.size() && sides[i].IsOnBarOf(bar); ++i) {
+      const int piece = pieceOf[sides[i].triangle];
+      const auto known =
+          std::find_if(sums.begin(), sums.end(), [&](auto& sum) { return sum.first == piece; });
+      if (known == sums.end())
+        sums.emplace_back(piece, sides[i].direction);
+      else
+        known->second += sides[i].direction;
+    }
+    for (const auto& [piece, sum] : sums)
+      if (sum != 0) visit(bar, piece, sum);
+  }
+}
+
+/// Tells for each triangle the lowest one of its piece.
+std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
+  DisjointSets pieces(nbTriangles + 1);
+  for (std::size_t i = 0; i < sides.size();) {
+    std::size_t end = i + 1;
+    while (end < sides.size() && sides[end].IsOnBarOf(sides[i])) ++end;
+    if (end - i == 2 && sides[i].direction != sides[i + 1].direction)
+      pieces.Unite(sides[i].triangle, sides[i + 1].triangle);
+    i = end;
+  }
+  // What is closed is complete. Pieces that are open at the same bar belong together.
+  const std::vector<int> smooth = pieces.FindAll();
+  const Side* last = nullptr;
+  int lastPiece = 0;
+  ForEachOpenBar(sides, smooth, [&](const Side& bar, int piece, int) {
+    if (last == &bar) pieces.Unite(piece, lastPiece);
+    last = &bar;
+    lastPiece = piece;
+  });
+  return pieces.FindAll();
+}
+
+}  // namespace
+
+bool Shells::Shell::IsNearlyClosed() const {
+  constexpr double MostLids =
+      0.1;  // of the area; an open box lacks a fifth, one triangle of a box is a twelfth
+  return !isClosed && lids < MostLids * area;
+}
+
+Shells::Shells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
+  const std::vector<Side> sides = GetSides(mesh);
+  for (std::size_t i = 2; i < sides.size(); ++i) _hasBranch |= sides[i].IsOnBarOf(sides[i - 2]);
+  _shellOf = FindPieces(sides, mesh.GetNbTriangles());
+  std::vector<int> numbers(_shellOf.size(), -1);
+  for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
+    int& number = numbers[_shellOf[triangle]];
+    if (number < 0) {
+      number = static_cast<int>(_shells.size());
+      _shells.emplace_back();
+    }
+    _shellOf[triangle] = number;
+  }
+
+  QORMathPoint origin;
+  if (mesh.GetNbVertices() > 0) ThrowIfFailed(mesh.GetVertexPosition(1, origin));
+  std::vector<double> largest(_shells.size(), -1);
+  for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
+    QORMathPoint a, b, c;
+    ThrowIfFailed(mesh.GetTrianglePoints(triangle, a, b, c));
+    const QORMathVector normal = (b - a) ^ (c - a);
+    Shell& shell = _shells[_shellOf[triangle]];
+    shell.area += normal.Norm() / 2;
+    shell.volume += (a - origin) * normal / 6;
+    if (double& most = largest[_shellOf[triangle]]; normal.Norm() > most) {
+      most = normal.Norm();
+      shell.largest = triangle;
+    }
+  }
+
+  // The bars of one border share their ends.
+  DisjointSets borders(mesh.GetNbVertices() + 1);
+  ForEachOpenBar(sides, _shellOf, [&](const Side& bar, int shell, int) {
+    _shells[shell].isClosed = false;
+    borders.Unite(bar.low, bar.high);
+  });
+  std::map<std::pair<int, int>, QORMathVector> lids;  // by shell and border: twice the area
+  ForEachOpenBar(sides, _shellOf, [&](const Side& bar, int shell, int sum) {
+    QORMathPoint a, b;
+    ThrowIfFailed(mesh.GetVertexPosition(bar.low, a));
+    ThrowIfFailed(mesh.GetVertexPosition(bar.high, b));
+    lids[{shell, borders.Find(bar.low)}] += sum * ((a - origin) ^ (b - origin));
+  });
+  for (const auto& [border, area] : lids) _shells[border.first].lids += area.Norm() / 2;
+}
+
+bool Shells::MayMeet() const {
+  const auto nbClosed = std::ranges::count_if(_shells, &Shell::isClosed);
+  return nbClosed > 1 || (nbClosed == 1 && _hasBranch);
+}
+
+bool Shells::IsInsideOut(const Shell& shell) const {
+  constexpr double Flat = 1e-9;  // what is flat but for rounding has no inside
+  return shell.isClosed && shell.volume < -Flat * std::pow(shell.area, 1.5);
+}
+
+std::vector<char> Shells::FindTurned() const {
+  std::vector<char> isTurned(_shellOf.size());
+  if (std::none_of(_shells.begin(), _shells.end(), [this](auto& shell) { return IsInsideOut(shell); }))
+    return isTurned;
+  LineDepths<int> depths;
+  std::vector<int> triangles;
+  for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
+    if (!Get(triangle).isClosed) continue;
+    std::array<QORMathPoint, 3> p;
+    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+    depths.Add(p, 1);
+    triangles.push_back(triangle);
+  }
+  depths.Build(CallingThread);
+
+  std::vector<char> isShellTurned(_shells.size());
+  std::map<int, int> enclosures;  // how often each shell encloses the place
+  for (std::size_t i = 0; i < _shells.size(); ++i) {
+    if (!_shells[i].isClosed) continue;
+    QORMathPoint a, b, c;
+    ThrowIfFailed(_mesh.GetTrianglePoints(_shells[i].largest, a, b, c));
+    enclosures.clear();
+    depths.ForEachCrossing(a + ((b - a) + (c - a)) / 3, (b - a) ^ (c - a),
+                           [&](const LineDepths<int>::Crossing& crossing) {
+                             if (crossing.height > 0 && depths.IsClear(crossing))
+                               enclosures[_shellOf[triangles[crossing.triangle]]] += crossing.change;
+                           });
+    const Shell* outermost = &_shells[i];
+    for (const auto& [shell, count] : enclosures)
+      if (count != 0 && std::abs(_shells[shell].volume) > std::abs(outermost->volume))
+        outermost = &_shells[shell];
+    isShellTurned[i] = IsInsideOut(*outermost);
+  }
+  for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle)
+    isTurned[triangle] = isShellTurned[_shellOf[triangle]];
+  return isTurned;
+}
+
+}  // namespace Poly::FPOffset
