@@ -60,8 +60,7 @@ class QOR_EXPORT QORPolyMeshRemeshOper : public QORPolyVertexSharpnessSettings {
   /// more than 67 million triangles.
   HRESULT Run();
 
-  /// Moves each vertex of `moved` that is not on its border onto the plane of the nearest triangle of
-  /// `target`.
+  /// Moves each vertex of `moved` that is not on its border to the nearest point of `target`.
   void ProjectMeshOnMesh(QORIPolyMesh* moved, const QORIPolyMesh* target) const;
   /// Moves vertices towards the middle of their neighbours, along the surface. Those on the border, sharp
   /// ones and the listed ones stay.

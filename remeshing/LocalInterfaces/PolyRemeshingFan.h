@@ -17,6 +17,10 @@ class Fan {
   /// The same, and false on the border, too.
   bool ReadClosed(const QORIPolyMesh& mesh, int centre) { return Read(mesh, centre) && IsClosed(); }
 
+  /// Returns true if the triangles, as they now lie, miss a point by more than `LargestCut` of their bars.
+  /// When the centre has come from there, it has cut a bend of the surface.
+  bool Leaves(const QORMathPoint& point, const QORIPolyMesh& mesh) const;
+
   bool IsClosed() const { return ring.size() == triangles.size(); }
   int GetNbNeighbours() const { return static_cast<int>(ring.size()); }
   int GetNbTriangles() const { return static_cast<int>(triangles.size()); }

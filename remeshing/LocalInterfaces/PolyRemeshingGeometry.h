@@ -19,6 +19,9 @@ using Triple = std::array<int, 3>;
 /// Levels of subdivision above this one are refused: a single triangle would become 67 million.
 inline constexpr int MaxLevel = 12;
 
+/// By which share of the length of its bars a remeshed edge may leave the line that it had.
+inline constexpr double LargestCut = 0.01;
+
 /// Returns S_OK when so many triangles can be split in four `level` times, E_INVALIDARG for a level above
 /// `MaxLevel`, and E_OUTOFMEMORY when the result would take gigabytes.
 HRESULT CheckGrowth(long long nbTriangles, int level);

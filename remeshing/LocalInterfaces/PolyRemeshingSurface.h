@@ -12,11 +12,11 @@ namespace Poly::Remeshing {
 /// A mesh onto which points are projected. It must not change while this object is used.
 class Surface {
  public:
-  /// Where a point lands: on the plane of the nearest triangle, perhaps beyond its sides.
+  /// Where a point lands: the nearest point of the mesh, which lies between three vertices. (The foot on the
+  /// plane of that triangle may lie beyond its sides, far from the surface.)
   struct Foot {
     Triple vertices;
-    std::optional<Weights> weights;  ///< none when the triangle has no area
-    Weights nearest;                 ///< of the nearest point within the triangle
+    Weights weights;
   };
 
   explicit Surface(const QORIPolyMesh& mesh);

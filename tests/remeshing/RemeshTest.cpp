@@ -168,6 +168,48 @@ TEST(Simplify, AFineCubeComesDownToFewTriangles) {
   }
 }
 
+TEST(Remesh, EdgesKeepTheirBendsAndNoTriangleFoldsBesideThem) {
+  // A round rod that is cut flat on one side. Its ends have one closed edge each, so no vertex of the body
+  // marks the bends where the flat side begins.
+  std::vector<QORMathPoint2D> outline{{3, -4}, {3, 4}};
+  for (int k = 1; k < 24; ++k) {
+    const double angle = std::atan2(4, 3) + k * (QOR2PI - 2 * std::atan2(4, 3)) / 24;
+    outline.push_back({5 * std::cos(angle), 5 * std::sin(angle)});
+  }
+  const Soup rod = Prism(outline, 0, 5);
+  const auto endOf = [](const Soup& soup, std::size_t t) {
+    const double sum = soup.Corner(t, 0).z + soup.Corner(t, 1).z + soup.Corner(t, 2).z;
+    return std::abs(sum) < 1e-6 ? 1 : std::abs(sum - 15) < 1e-6 ? 2 : 0;
+  };
+  std::vector<int> faces;
+  for (std::size_t t = 0; t < rod.triangles.size(); ++t) faces.push_back(endOf(rod, t));
+  const auto body = MakeBody(rod, faces);
+  QORPolyBodyRemeshOper oper(body.get());
+  oper.ActivateEdgeSharpnessDetection(true);
+  oper.SetLevelOfSubdivision(3);
+  ASSERT_EQ(oper.Run(), S_OK);
+  const Soup result = ToSoup(*ResultOf(oper));
+  EXPECT_LT(FarthestPoint({{{3, -4, 0}, {3, 4, 0}, {3, -4, 5}, {3, 4, 5}}, {}}, result), 1e-9);
+  for (std::size_t t = 0; t < result.triangles.size(); ++t)
+    if (const int end = endOf(result, t)) {
+      const QORMathVector normal =
+          (result.Corner(t, 1) - result.Corner(t, 0)) ^ (result.Corner(t, 2) - result.Corner(t, 0));
+      EXPECT_GT(end == 1 ? -normal.z : normal.z, 0);
+    }
+}
+
+TEST(Smoothing, FlipsDoNotCutRidges) {
+  // Two long triangles on a ridge. The other diagonal is far shorter, but would pass below it.
+  for (const double height : {0.0, 0.05}) {
+    const auto body =
+        MakeBody({{{0, -3, height}, {0, 3, height}, {1, 0, 0}, {-1, 0, 0}}, {{0, 2, 1}, {0, 1, 3}}});
+    QORPolyBodySmoothingOper oper(body.get());
+    ASSERT_EQ(oper.Run(), S_OK);
+    EXPECT_LT(FarthestPoint({{{0, 0, height}}, {}}, ToSoup(*ResultOf(oper))), 1e-9);
+    EXPECT_EQ(ToSoup(*ResultOf(oper)).triangles == ToSoup(*body).triangles, height > 0);
+  }
+}
+
 TEST(Smoothing, OfAShakenCubeReadsLikeThis) {
   Random random(5);
   Soup shaken = FineCube(3);

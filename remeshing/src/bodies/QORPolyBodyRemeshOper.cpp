@@ -1,11 +1,13 @@
 #include "QORPolyBodyRemeshOper.h"
 
 #include <algorithm>
+#include <cmath>
 #include <deque>
 
 #include "PolyRemeshingBorder.h"
 #include "PolyRemeshingEdgeAgreement.h"
 #include "PolyRemeshingSurface.h"
+#include "QORMathConstants.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyMeshDecimatorForRemeshingOper.h"
 #include "QORPolyMeshRemeshOper.h"
@@ -49,24 +51,50 @@ bool GetVertexLinesFromBoundary(MeshWithBoundaries& face, const QORIPolyMesh& in
   return true;
 }
 
+/// Moves a vertex, unless that would fold one of its triangles over.
+bool MoveUnlessFolded(QORIPolyMesh& mesh, int vertex, const QORMathPoint& to) {
+  const QORMathPoint from = PositionOf(mesh, vertex);
+  QORRawCollint triangles;
+  mesh.GetTriangleNeighborsOfVertex(vertex, triangles);
+  std::vector<QORMathVector> normals;
+  for (const int triangle : triangles) normals.push_back(NormalOf(CornersOf(mesh, triangle)));
+  mesh.SetVertexPosition(vertex, to);
+  for (int k = 1; k <= triangles.Size(); ++k)
+    if (TurnsFrom(NormalOf(CornersOf(mesh, triangles[k])), normals[k - 1], std::cos(QORPIBY4))) {
+      mesh.SetVertexPosition(vertex, from);
+      return false;
+    }
+  return true;
+}
+
 /// Slides each inner point of an edge along its longer bar, by half the difference of its two bars, in all
-/// faces.
+/// faces. A point stays where the edge would lose a corner or a triangle would fold over.
 void EvenOutEdge(LooseFaces::Faces& faces, const std::vector<LooseFaces::Use>& uses) {
   constexpr int NbPasses = 5;
+  const auto vertexIn = [&](const LooseFaces::Use& use, std::size_t k) {
+    return faces[use.face].polylines[use.item][k];
+  };
   std::vector<QORMathPoint> points;
   for (const int vertex : faces[uses[0].face].polylines[uses[0].item])
     points.push_back(PositionOf(*faces[uses[0].face].mesh, vertex));
+  const auto move = [&](std::size_t k, const QORMathPoint& to) {
+    for (std::size_t done = 0; done < uses.size(); ++done) {
+      if (MoveUnlessFolded(*faces[uses[done].face].mesh, vertexIn(uses[done], k), to)) continue;
+      while (done-- > 0) faces[uses[done].face].mesh->SetVertexPosition(vertexIn(uses[done], k), points[k]);
+      return;
+    }
+    points[k] = to;
+  };
   for (int pass = 0; pass < NbPasses; ++pass)
     for (std::size_t k = 1; k + 1 < points.size(); ++k) {
-      const QORMathVector back = points[k - 1] - points[k], ahead = points[k + 1] - points[k];
+      const QORMathPoint &before = points[k - 1], &after = points[k + 1];
+      const QORMathVector back = before - points[k], ahead = after - points[k];
       const double excess = (ahead.Norm() - back.Norm()) / 2;
-      points[k] = points[k] + (excess > 0 ? ahead.Normalized() * excess : back.Normalized() * -excess);
+      const QORMathPoint to =
+          points[k] + (excess > 0 ? ahead.Normalized() * excess : back.Normalized() * -excess);
+      const QORMathPoint foot = FootOnLine(points[k], excess > 0 ? before : after, to);
+      if (foot.DistanceTo(points[k]) <= LargestCut * (ahead.Norm() + back.Norm()) / 2) move(k, to);
     }
-  for (const auto& [face, item] : uses) {
-    const Polyline& polyline = faces[face].polylines[item];
-    for (std::size_t k = 1; k + 1 < points.size(); ++k)
-      faces[face].mesh->SetVertexPosition(polyline[k], points[k]);
-  }
 }
 
 }  // namespace

@@ -60,9 +60,12 @@ class FaceSmoother {
     const auto texture = _target.GetVertexTextureCoordLayer();
     for (int left = nbIterations; left > 0; --left) {
       Flip();
-      for (const int vertex : QORIPolySurfaceVertexIterator(_mesh))
-        if (IsFree(vertex))
-          Project(vertex, left > 1 ? Relax(vertex) : PositionOf(_mesh, vertex), target, texture.get());
+      for (const int vertex : QORIPolySurfaceVertexIterator(_mesh)) {
+        if (!IsFree(vertex)) continue;
+        const QORMathPoint before = PositionOf(_mesh, vertex);
+        Project(vertex, left > 1 ? Relax(vertex) : before, target, texture.get());
+        if (left > 1 && _fan.Leaves(before, _mesh)) Project(vertex, before, target, texture.get());
+      }
     }
     Flip();
   }
@@ -109,14 +112,8 @@ class FaceSmoother {
 
   void Project(int vertex, const QORMathPoint& point, const Surface& surface,
                const QORIPolySurfaceVertexTextureCoordLayer* texture) {
-    const std::optional<Surface::Foot> foot = surface.FindFoot(point);
-    if (!foot) return;
-    // A triangle without area has no plane to land on. A vertex that is one of its corners is where it
-    // belongs.
-    if (!foot->weights &&
-        std::ranges::count(CornersOf(_target, foot->vertices), PositionOf(_mesh, vertex)) > 0)
-      return;
-    Place(vertex, foot->vertices, foot->weights.value_or(Weights{1.0 / 3, 1.0 / 3, 1.0 / 3}), texture);
+    if (const std::optional<Surface::Foot> foot = surface.FindFoot(point))
+      Place(vertex, foot->vertices, foot->weights, texture);
   }
 
   /// Puts a vertex between these vertices of the target.

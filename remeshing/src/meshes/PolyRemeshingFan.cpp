@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "QORMathConstants.h"
 #include "QORPolyBuildSimplePolygonOper2D.h"
@@ -9,6 +10,7 @@
 #include "QORPolyFaceIter2D.h"
 #include "QORPolyFaceLoopIter2D.h"
 #include "QORPolyLoopBarIter2D.h"
+#include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyRegularizeOper2D.h"
 #include "QORPolyTriangulateOper2D.h"
 
@@ -65,6 +67,17 @@ bool Fan::Read(const QORIPolyMesh& mesh, int centre) {
     side = *next;
   }
   return triangles.size() == _sides.size();
+}
+
+bool Fan::Leaves(const QORMathPoint& point, const QORIPolyMesh& mesh) const {
+  double nearest = std::numeric_limits<double>::infinity(), squares = 0;
+  for (const int triangle : triangles) {
+    const Corners c = CornersOf(mesh, triangle);
+    nearest =
+        std::min(nearest, QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(point, {c[0], c[1], c[2]}));
+    squares += (c[0].SquareDistanceTo(c[1]) + c[1].SquareDistanceTo(c[2]) + c[2].SquareDistanceTo(c[0])) / 3;
+  }
+  return nearest > LargestCut * LargestCut * squares / GetNbTriangles();
 }
 
 bool FlatRing::Flatten(const QORMathPoint& centre, std::span<const QORMathPoint> neighbours, Shape shape) {

@@ -22,9 +22,19 @@ bool GainsEnough(const QORMathPoint (&p)[4], FlipGain gain) {
   return after > (gain == FlipGain::Double ? 2 * before : before) + Noise;
 }
 
+/// Returns true if the two diagonals pass each other at more than `LargestCut` of the shortest side: the
+/// surface would move by that much.
+bool MovesSurface(const QORMathPoint (&p)[4]) {
+  double shortest = p[3].SquareDistanceTo(p[0]);
+  for (int k = 0; k < 3; ++k) shortest = std::min(shortest, p[k].SquareDistanceTo(p[k + 1]));
+  const QORMathVector across = (p[2] - p[0]) ^ (p[3] - p[1]);
+  const double volume = (p[1] - p[0]) * across;
+  return volume * volume > LargestCut * LargestCut * shortest * across.SquareNorm();
+}
+
 bool IsFlipWorthwhile(const QORMathPoint (&p)[4], FlipGain gain) {
   constexpr double LeastNormal = 1e-4, LeastDiagonal = 1e-3;
-  if (!GainsEnough(p, gain)) return false;
+  if (!GainsEnough(p, gain) || MovesSurface(p)) return false;
   const QORMathVector normal = NormalOf({p[0], p[2], p[1]});
   if (gain == FlipGain::Any && normal.Norm() < LeastNormal) return false;
 

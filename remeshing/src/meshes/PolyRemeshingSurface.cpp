@@ -13,14 +13,10 @@ Surface::Surface(const QORIPolyMesh& mesh)
 Surface::~Surface() = default;
 
 std::optional<Surface::Foot> Surface::FindFoot(const QORMathPoint& point) const {
-  // The plane of a triangle that is thinner than this, for its length, is mostly rounding.
-  constexpr double LeastQuality = 1e-9;
   QORPolyPointMeshDistance::Result nearest;
   if (!_accelerator || FAILED(QORPolyPointMeshDistance().Run(point, *_accelerator, nearest)))
     return std::nullopt;
-  const Corners corners = CornersOf(_mesh, nearest.triangle);
   return Foot{VerticesOf(_mesh, nearest.triangle),
-              ShapeQuality(corners) > LeastQuality ? WeightsOfFoot(point, corners) : std::nullopt,
               {nearest.weights[0], nearest.weights[1], nearest.weights[2]}};
 }
 
@@ -31,11 +27,8 @@ void Surface::Project(QORIPolyMesh& moved, const QORIPolyMesh* image) const {
     if (!fan.ReadClosed(moved, vertex)) continue;
     const std::optional<Foot> foot = FindFoot(PositionOf(moved, vertex));
     if (!foot) continue;
-    // Beyond the sides of a thin triangle the weights are large, and would lead far away from its image.
-    if (image)
-      moved.SetVertexPosition(vertex, Combine(CornersOf(*image, foot->vertices), foot->nearest));
-    else if (foot->weights)
-      moved.SetVertexPosition(vertex, Combine(CornersOf(_mesh, foot->vertices), *foot->weights));
+    moved.SetVertexPosition(vertex,
+                            Combine(CornersOf(image ? *image : _mesh, foot->vertices), foot->weights));
   }
 }
 

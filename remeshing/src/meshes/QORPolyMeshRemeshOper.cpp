@@ -18,18 +18,35 @@ using namespace Poly::Remeshing;
 
 namespace {
 
-/// Puts the inner vertices of a stretch of a mesh's border on a polyline, at equal steps of its length.
+/// Puts the inner vertices of a stretch of a mesh's border on a polyline, at equal steps of its length. Where
+/// the polyline bends about half a step around such a place, the vertex goes to the sharpest bend there.
 void SpreadAlong(const std::vector<QORMathPoint>& polyline, QORIPolyMesh& mesh,
                  const std::vector<int>& stretch) {
+  constexpr double LeastBend =
+      4 * LargestCut;  // cut by half a step on both sides, it loses a quarter of that
   const std::vector<double> lengths = GetArcLengths(polyline);
-  std::size_t end = 1;
-  for (std::size_t i = 1; i + 1 < stretch.size(); ++i) {
-    const double wanted = lengths.back() * i / (stretch.size() - 1);
+  const std::size_t nbSteps = stretch.size() - 1;
+  const double step = lengths.back() / nbSteps;
+  std::size_t end = 1, corner = 1;
+  for (std::size_t i = 1; i < nbSteps; ++i) {
+    const double wanted = step * i;
     while (end + 1 < lengths.size() && lengths[end] < wanted) ++end;
     const double length = lengths[end] - lengths[end - 1];
-    if (length > 0)
-      mesh.SetVertexPosition(stretch[i], polyline[end - 1] + (polyline[end] - polyline[end - 1]) *
-                                                                 ((wanted - lengths[end - 1]) / length));
+    if (!(length > 0)) continue;
+    QORMathPoint place =
+        polyline[end - 1] + (polyline[end] - polyline[end - 1]) * ((wanted - lengths[end - 1]) / length);
+
+    double sharpest = 0;
+    for (; corner + 1 < polyline.size() && (i + 1 == nbSteps || lengths[corner] < wanted + step / 2);
+         ++corner) {
+      const double bend =
+          (polyline[corner] - polyline[corner - 1]).GetAngleTo(polyline[corner + 1] - polyline[corner]);
+      const double weight = bend * (1 - std::abs(lengths[corner] - wanted) / step);
+      if (bend < LeastBend || weight <= sharpest) continue;
+      sharpest = weight;
+      place = polyline[corner];
+    }
+    mesh.SetVertexPosition(stretch[i], place);
   }
 }
 
