@@ -8,7 +8,8 @@
 class QORIPolyInterfInputNodeProcessor;
 
 /// Finds the objects that come close to each other, between two scenes or inside one, and hands each pair to
-/// a list of processors. It only looks at the objects' boxes.
+/// a list of processors. It only looks at the objects' boxes: those along the axes or, on request, also at
+/// such that are turned to fit the objects.
 class QOR_EXPORT QORPolyBodyTreeSetDescent {
  public:
   /// Two boxes count as close up to `epsilon` times the size of the input beyond the tolerance.
@@ -20,6 +21,8 @@ class QOR_EXPORT QORPolyBodyTreeSetDescent {
   void SetInput(const QORBVHTreeSet* first, const QORBVHTreeSet* second = nullptr,
                 const QORMathTransformation* position = nullptr);
   void SetTolerance(double tolerance) { _tolerance = tolerance; }
+  /// Spares pairs of long slanted objects side by side. Not for a second set that is placed by a position.
+  void UseFittedBoxes() { _usesFittedBoxes = true; }
 
   /// Asked in the order in which they were added; not owned.
   void AddInputNodeProcessor(QORIPolyInterfInputNodeProcessor* processor) {
@@ -46,5 +49,6 @@ class QOR_EXPORT QORPolyBodyTreeSetDescent {
   QORMathTransformation _position;
   double _epsilon, _tolerance = 0.0;
   std::vector<QORIPolyInterfInputNodeProcessor*> _processors;
+  bool _usesFittedBoxes = false;
   int _nbCalls = 0;
 };

@@ -97,7 +97,7 @@ class QOR_EXPORT QORPolyInterferenceOper : public QORPolyInterferenceObservable 
   virtual HRESULT ComputeSelfIntersections(bool on) { return Set(_settings.selfIntersections, on); }
   virtual bool IsComputingSelfIntersections() const { return _settings.selfIntersections; }
 
-  /// How many pairs of objects had boxes that met in the last run.
+  /// How many pairs of objects had boxes that met in the last run, also those that fit them best.
   virtual int GetNbInputBVIntersections() const { return _descent.GetNbCalls(); }
   /// It is shown what the run still keeps at its end, on the caller's thread.
   virtual void SetCacheVisitor(QORPolyInterfDecoratedObjectsVisitor* visitor) { _cacheVisitor = visitor; }

@@ -26,7 +26,9 @@ const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) {
   return face && attribute->GetParentPolyBodyAttribute() ? face->GetMesh() : nullptr;
 }
 
-void AppendCorners(const QORBVHNodeConst& leaf, std::vector<QORMathPoint>& corners) {
+}  // namespace
+
+void Poly::Clashes::AppendCorners(const QORBVHNodeConst& leaf, std::vector<QORMathPoint>& corners) {
   const QORIPolyMesh& mesh = *GetMesh(leaf);
   const QORMathTransformation* const own =
       QORPolyBVHAttribute::Get(leaf)->GetParentPolyBodyAttribute()->GetPosition();
@@ -37,8 +39,7 @@ void AppendCorners(const QORBVHNodeConst& leaf, std::vector<QORMathPoint>& corne
   }
 }
 
-/// Null unless all leaves of the tree hold triangles of faces, and no more than can be fitted.
-const PolyFittedTree* GetFittedTree(const QORBVHTree& tree) {
+const PolyFittedTree* Poly::Clashes::GetFittedTree(const QORBVHTree& tree) {
   return tree.GetFittedTree([&]() -> std::shared_ptr<const PolyFittedTree> {
     for (int i = 0; i < tree.GetNbNodes(); ++i) {
       const QORBVHNodeConst& node = tree.GetNode(i);
@@ -48,8 +49,6 @@ const PolyFittedTree* GetFittedTree(const QORBVHTree& tree) {
     return std::make_shared<PolyFittedTree>(tree, AppendCorners);
   });
 }
-
-}  // namespace
 
 std::optional<PolyFittedPair> Poly::Clashes::FitBodies(const PolyPlacedBody& first,
                                                        const PolyPlacedBody& second) {

@@ -1,5 +1,8 @@
 #include "QORPolyBodyTreeSetDescent.h"
 
+#include <cstdint>
+#include <optional>
+
 #include "PolyMeetingObjects.h"
 #include "QORIPolyInterfInputNodeProcessor.h"
 #include "QORPolyBVProperties.h"
@@ -39,10 +42,25 @@ double QORPolyBodyTreeSetDescent::GetScaledEpsilon() const {
 HRESULT QORPolyBodyTreeSetDescent::Descent() {
   const auto first = GetTree(_first), second = GetTree(_second);
   if (!first || (_second && !second)) return E_FAIL;
-  const Poly::BoxOverlap areClose(GetScaledEpsilon() + _tolerance, _second ? &_position : nullptr);
-  for (const auto& [a, b] : PolyFindMeetingObjects(*first, second.get(), areClose))
-    if (const HRESULT result = ProcessLeafNodes(*a, *b); FAILED(result)) return result;
-  return S_OK;
+  const double distance = GetScaledEpsilon() + _tolerance;
+  const Poly::BoxOverlap areClose(distance, _second ? &_position : nullptr);
+  // Fitted boxes cost more than they spare while objects meet few others.
+  constexpr std::int64_t Few = 4;
+  std::optional<PolyFittedScenes> fitted;
+  std::int64_t nbMet = 0;
+  const bool usesFitted = _usesFittedBoxes && _position == QORMathTransformation();
+  const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
+    if (!areClose(a, b)) return false;
+    nbMet += b.IsLeaf();
+    if (!usesFitted || nbMet <= Few * _first->GetNbObjects()) return true;
+    if (!fitted) fitted.emplace(*_first, _second);
+    return fitted->MayComeWithin(a, b, distance);
+  };
+  return PolyVisitMeetingObjects(*_first, _second, mayMeet,
+                                 [this](const QORBVHNodeConst& a, const QORBVHNodeConst& b) -> HRESULT {
+                                   const HRESULT code = ProcessLeafNodes(a, b);
+                                   return FAILED(code) ? code : S_OK;
+                                 });
 }
 
 HRESULT QORPolyBodyTreeSetDescent::ProcessLeafNodes(const QORBVHNodeConst& a, const QORBVHNodeConst& b) {

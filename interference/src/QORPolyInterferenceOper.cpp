@@ -196,6 +196,7 @@ HRESULT QORPolyInterferenceOper::Descent(QORPolyInterferenceRecorder& recorder, 
   }
   _descent.AddInputNodeProcessor(&recorder);
   _descent.SetTolerance(tolerance);
+  _descent.UseFittedBoxes();
   _descent.SetInput(_first, _second);
   constexpr double Whole = 100.0;
   const bool checksSelf = _first && IsComputingSelfIntersections();

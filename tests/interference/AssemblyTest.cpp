@@ -144,6 +144,28 @@ TEST(Assembly, PairsEqualBruteForce) {
   }
 }
 
+TEST(Assembly, LongSlantedPartsSideBySideAreToldApart) {
+  // A square bundle of rods, 1 thick and 1 apart.
+  constexpr int Side = 12;
+  const QORMathTransformation slant(0.7, QORMathLine({}, QORMathVector(0, 1, -1)));
+  for (const double sag : {0.1, 0.6}) {
+    const BodyPtr rod = MakeBodyWithSag(Box({}, {100, 1, 1}), sag);
+    QORPolyBodyBVHTreeSet scene;
+    for (int i = 0; i < Side * Side; ++i) {
+      const QORMathTransformation place =
+          slant * QORMathTransformation(QORMathVector(0, 2 * (i % Side), 2 * (i / Side)));
+      scene.AddPolyBody(i + 1, *rod, &place);
+    }
+    QORPolyInterfClashContactOper oper;
+    const int nbFound = RunOn(oper, scene)->Size();
+    // Rods touch those beside them where both sags bridge the gap; the diagonal one is too far for that.
+    const int nbNeighbours = 2 * Side * (Side - 1);
+    EXPECT_EQ(nbFound, sag < 0.5 ? 0 : nbNeighbours);
+    EXPECT_LT(oper.GetNbInputBVIntersections(), 10 * Side * Side)
+        << "of " << Side * Side * (Side * Side - 1) / 2;
+  }
+}
+
 TEST(Assembly, KeptCachesFollowMovesAndOrderIsFixed) {
   constexpr int Count = 60;
   Heap heap(Count);
