@@ -132,18 +132,22 @@ HRESULT QORPolyPathPlanningSolver::InitRRTThread() {
                                                  i < _dynamicDomainThreads ? DynamicDomain : Uniform));
   }
 
-  // The uniform workers share out one coordinate among them.
+  _workers = std::move(workers);
+  if (_workers.empty()) return E_FAIL;
+  if (_checker->CastToRobotChecker()) return S_OK;
+
+  // The uniform workers share out one coordinate among them. A robot needs all values of a joint for any of
+  // another.
   const unsigned split = GetSplitCoordinate(*_startTree->GetRoot()->GetConfiguration(),
                                             *_targetTree->GetRoot()->GetConfiguration());
   double low = 0, high = 0;
   space.GetSpaceLimits(split + 1, low, high);
-  for (size_t i = _dynamicDomainThreads; i < workers.size(); ++i) {
-    const double width = (high - low) / (workers.size() - _dynamicDomainThreads),
+  for (size_t i = _dynamicDomainThreads; i < _workers.size(); ++i) {
+    const double width = (high - low) / (_workers.size() - _dynamicDomainThreads),
                  slab = i - _dynamicDomainThreads;
-    workers[i]->GetGrower().SampleSlab(split, low + slab * width, low + (slab + 1) * width);
+    _workers[i]->GetGrower().SampleSlab(split, low + slab * width, low + (slab + 1) * width);
   }
-  _workers = std::move(workers);
-  return _workers.empty() ? E_FAIL : S_OK;
+  return S_OK;
 }
 
 void QORPolyPathPlanningSolver::LaunchWorkers() {

@@ -72,8 +72,11 @@ class QORPolyPPRRT::NearNodes : public QORDynamicKDTree::Visitor {
     return _skipsByImages ? _limit * Slack : HUGE_VAL;
   }
   void SkipNothing() { _skipsByImages = false; }
+  /// Later nodes may come into the index meanwhile, and are found in another way.
+  void VisitOnly(int nbFirst) { _nbVisited = nbFirst; }
   double Visit(QORDynamicKDTreePoint& point) override {
-    Consider(static_cast<QORPolyPPRRTNode&>(point));
+    auto& node = static_cast<QORPolyPPRRTNode&>(point);
+    if (node._number <= _nbVisited) Consider(node);
     return GetLimitForImages();
   }
 
@@ -109,6 +112,7 @@ class QORPolyPPRRT::NearNodes : public QORDynamicKDTree::Visitor {
   const size_t _count;
   const bool _useDistance;
   bool _skipsByImages = true;
+  int _nbVisited = std::numeric_limits<int>::max();  ///< nodes with a higher number are left out
   double _limit;              ///< nothing that is farther has a chance
   std::vector<Found> _found;  ///< a heap, the farthest on top
 };
@@ -240,6 +244,7 @@ HRESULT QORPolyPPRRT::Search(const QORPolyPPPosition* configuration, bool useDis
   int nbIndexed = 0;
   if (_index && configuration->GetSpace().GetDistance() == distance && (useDistance || !distance)) {
     nbIndexed = _nbIndexed;
+    near.VisitOnly(nbIndexed);
     SearchIndex(*_index->GetRoot(), space, *configuration, near);
   }
   for (QORPolyPPRRTNode* node = _latest; node && node->_number > nbIndexed; node = node->_previous)
