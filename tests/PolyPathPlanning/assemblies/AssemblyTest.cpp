@@ -250,6 +250,30 @@ TEST_F(Assembly, PathsAreFreeInEveryKindOfSpace) {
   }
 }
 
+// The threads share out among them who may look behind a hull that is met.
+TEST_F(Assembly, HullsLetNothingThrough) {
+  QORPolyBodyBVHPPHullBuilder builder;
+  const std::unique_ptr<QORBVHTreeSet> sceneHull(builder.Run(scene, 2, 1e6, {}, nullptr, 0)),
+      partHull(builder.Run(part, 1, 1e6, {}, nullptr, 0));
+  ASSERT_TRUE(sceneHull && partHull);
+  clash.DetectInclusion(false);
+  for (const bool hullsDecide : {false, true}) {
+    QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::Quaternion, 1, 0);
+    problem.SetClashSolver(&clash);
+    problem.SetClashSolverPassSceneHull(0, sceneHull.get(), {});
+    problem.SetClashSolverPassHull(0, partHull.get(), {}, hullsDecide);
+    Limit(problem, 3);
+    QORPolyPathPlanningSolver solver(problem.GetChecker());
+    solver.SetBidirectionalSolving(solver.TwoTrees);
+    solver.SetRRTThread(2, 2);
+    solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(problem.Convert(Shift(-4, -3, 0)),
+                                                                     problem.Convert(Shift(4, -3, 0))));
+    ASSERT_EQ(solver.RunMT(120000), S_OK) << hullsDecide;
+    for (const auto& q : problem.GetChecker().InterpolatePath(*solver.GetResultingPath(), true))
+      ASSERT_LT(DepthAt(problem.Convert(*q)), 0);
+  }
+}
+
 TEST_F(Assembly, SegmentsEndAtTheFirstObstacle) {
   QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::Quaternion, 3, 0);
   Limit(problem, 3);
