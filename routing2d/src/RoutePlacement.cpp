@@ -160,15 +160,14 @@ void RoutePlacement::KeepCornerOff(int index, int end, ChannelInterval& interval
           std::min(interval.highPort, _grid.At(across, blocked.Next(k, line.cell)) - distance);
       continue;
     }
-    // The line leads towards the box. It can pass it only where it is near to a side.
-    int first = line.cell, last = line.cell;
-    while (first > 0 && blocked.Has(k, first - 1)) --first;
-    while (last + 1 < _grid.Cells(across) && blocked.Has(k, last + 1)) ++last;
-    const double low = _grid.At(across, first), high = _grid.At(across, last + 1);
-    if (line.position - low < std::min(distance, high - line.position))
-      interval.highPort = std::min(interval.highPort, low - distance);
-    else if (high - line.position < distance)
-      interval.lowPort = std::max(interval.lowPort, high + distance);
+    // The line leads towards the box, and the next one would run along that. It need not if this one passes
+    // the box on the side to which they turn.
+    int past = line.cell;
+    const int turn = TurnAt(index, end);
+    while (past >= 0 && past < _grid.Cells(across) && blocked.Has(k, past)) past += turn;
+    const double wish = _grid.At(across, turn > 0 ? past : past + 1) + turn * distance;
+    if (turn > 0 && wish <= interval.high) interval.lowPort = std::max(interval.lowPort, wish);
+    if (turn < 0 && wish >= interval.low) interval.highPort = std::min(interval.highPort, wish);
   }
 }
 

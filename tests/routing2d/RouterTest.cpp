@@ -176,6 +176,7 @@ TEST(Router, TheBendOfAUClearsBothPorts) {
 }
 
 // The connector's horizontal line moves up beside the third box, so its vertical one has to pass between two.
+// Spaced, it turns below that box, and keeps its distance.
 TEST(Router, ALineFitsBetweenTheBoxesBesideItsNeighbours) {
   Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
   router.AddBox(1, QORMathBox2D({60, 10}, {70, 20}), {});
@@ -185,10 +186,10 @@ TEST(Router, ALineFitsBetweenTheBoxesBesideItsNeighbours) {
   router.AddPort(1, 2, Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
   router.AddPort(2, 1, Routing::Right, Routing::Fixed, 0, 0, 0.5);
   router.AddConnector(1, 1, 2);
-  for (auto mode : {Routing::AroundBoxes, Routing::SpacedConnectors}) {
-    router.Compute(mode);
-    ExpectLine(router, 1, {{42.5, 80}, {42.5, 50}, {71, 50}, {71, 15}, {70, 15}});
-  }
+  router.Compute(Routing::AroundBoxes);
+  ExpectLine(router, 1, {{42.5, 80}, {42.5, 50}, {71, 50}, {71, 15}, {70, 15}});
+  router.Compute(Routing::SpacedConnectors);
+  ExpectLine(router, 1, {{42.5, 80}, {42.5, 35}, {75, 35}, {75, 15}, {70, 15}});
 }
 
 // Parallel lines are spread over their channel, or packed in its middle; where there is no room they move
