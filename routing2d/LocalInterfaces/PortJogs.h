@@ -20,8 +20,8 @@ class PortJogs {
 
   /// The distances are those that connectors keep, where there is room, from each other and from boxes.
   PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, double distance, double boxDistance);
-  /// Moves only connectors to which this applies.
-  void Run(const std::function<bool(std::size_t)>& isFree);
+  /// Connectors to which `mayCross` does not apply get no jog that crosses another one.
+  void Run(const std::function<bool(std::size_t)>& mayCross);
 
  private:
   struct Segment {
@@ -45,10 +45,11 @@ class PortJogs {
   void Replace(int connector, Polyline line);
   std::vector<Segment> FindTwins(const Segment& segment) const;
   std::size_t CountTwins(int connector) const;
+  std::size_t CountCrossings(int connector) const;
   double FindWall(int axis, double from, double to, double at, int side) const;
   std::optional<double> FindPlace(int axis, double from, double to, Obstacle start, Obstacle end) const;
   std::optional<Polyline> MoveAside(const Polyline& line, double meeting, int side) const;
-  void Part(int connector, bool atStart);
+  void Part(int connector, bool atStart, bool mayCross);
 
   const RoutingGrid& _grid;
   std::vector<Polyline>& _connectors;

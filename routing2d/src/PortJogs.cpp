@@ -24,10 +24,9 @@ PortJogs::PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, d
 }
 
 /// A later connector gives way to the earlier ones, unless only these can.
-void PortJogs::Run(const std::function<bool(std::size_t)>& isFree) {
+void PortJogs::Run(const std::function<bool(std::size_t)>& mayCross) {
   for (std::size_t connector = _connectors.size(); connector-- > 0;)
-    if (isFree(connector))
-      for (const bool atStart : {true, false}) Part(static_cast<int>(connector), atStart);
+    for (const bool atStart : {true, false}) Part(static_cast<int>(connector), atStart, mayCross(connector));
 }
 
 std::vector<PortJogs::Segment> PortJogs::SegmentsOf(int connector) const {
@@ -77,6 +76,18 @@ std::vector<PortJogs::Segment> PortJogs::FindTwins(const Segment& segment) const
 std::size_t PortJogs::CountTwins(int connector) const {
   std::size_t count = 0;
   for (const Segment& segment : SegmentsOf(connector)) count += FindTwins(segment).size();
+  return count;
+}
+
+std::size_t PortJogs::CountCrossings(int connector) const {
+  std::size_t count = 0;
+  for (const Segment& segment : SegmentsOf(connector)) {
+    const std::set<Segment>& all = _segments[1 - segment.axis];
+    for (auto other = all.lower_bound({0, segment.from, 0, 0, -1, 0});
+         other != all.end() && other->position <= segment.to; ++other)
+      count +=
+          other->connector != connector && other->from <= segment.position && segment.position <= other->to;
+  }
   return count;
 }
 
@@ -157,7 +168,7 @@ std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, doub
 }
 
 /// Parts the line of a port from others that lie on it, if that is possible.
-void PortJogs::Part(int connector, bool atStart) {
+void PortJogs::Part(int connector, bool atStart, bool mayCross) {
   const Polyline before = _connectors[connector];
   if (before.size() < 3) return;
   Polyline line = before;
@@ -173,14 +184,14 @@ void PortJogs::Part(int connector, bool atStart) {
     meeting = turn > start ? std::min(meeting, std::max(start, twin.from))
                            : std::max(meeting, std::min(start, twin.to));
   if (meeting == start) return;
-  const std::size_t count = CountTwins(connector);
+  const std::size_t count = CountTwins(connector), crossings = mayCross ? 0 : CountCrossings(connector);
   const int onwards = line[2][1 - first.axis] > line[0][1 - first.axis] ? 1 : -1;
   for (const int side : {onwards, -onwards}) {
     std::optional<Polyline> moved = MoveAside(line, meeting, side);
     if (!moved) continue;
     if (!atStart) std::reverse(moved->begin(), moved->end());
     Replace(connector, std::move(*moved));
-    if (CountTwins(connector) < count) return;
+    if (CountTwins(connector) < count && (mayCross || CountCrossings(connector) <= crossings)) return;
     Replace(connector, before);
   }
 }
