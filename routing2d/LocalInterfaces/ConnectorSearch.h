@@ -117,6 +117,7 @@ class ConnectorSearch {
   double _boxDistance = 0;
   bool _keepsOffPorts = false;  ///< a way through boxes does not enter the cells of its own ports
   bool _keepsDistance = false;  ///< lines only go where they have room
+  Length _longest = 0;          ///< that a way may be
   CellTracks* _tracks = nullptr;
   std::vector<PortGate> _starts, _ends;
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted

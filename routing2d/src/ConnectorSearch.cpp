@@ -11,9 +11,14 @@ namespace {
 /// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.
 constexpr int BendCost = 8;
 
-/// When a way without crossings is not found after so many states, it would lead through half of a large
-/// drawing and be harder to follow than a crossing.
-constexpr std::size_t MostOrderedStates = 50000;
+/// How much longer than the shortest way one may be that avoids all crossings. A connector that winds further
+/// through the drawing is harder to follow than one that crosses others, and makes more crossings inevitable
+/// for those that come later.
+constexpr int MostWinding = 10;
+
+/// After so many steps the search for such a way ends, too. Drawings of 300 boxes need fewer; without an end
+/// one connector would take seconds in those of a thousand.
+constexpr std::size_t MostOrderedStates = 250000;
 
 /// Whether a cell, counted along the side of a gate, lies in front of it.
 bool Covers(const PortGate& gate, int cell) { return gate.first <= cell && cell <= gate.last; }
@@ -88,6 +93,13 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
 int ConnectorSearch::FindWay() {
   _keepsDistance = false;
   _keepsOffPorts = _throughBoxes;
+  _longest = std::numeric_limits<Length>::max();
+  if (CellTracks* tracks = std::exchange(_tracks, nullptr)) {
+    const int shortest = Search();
+    _tracks = tracks;
+    if (shortest < 0) return -1;
+    _longest = MostWinding * _states[shortest].cost;
+  }
   int found = Search();
   // Boxes can lie over each other so that only a way through a port's own cells is left.
   if (found < 0 && _keepsOffPorts) _keepsOffPorts = false, found = Search();
@@ -112,7 +124,8 @@ int ConnectorSearch::Search() {
   _latest.Clear();
   if (_ends.empty()) return -1;
   Start();
-  while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
+  while (!_open.empty() && _open.top().total <= _longest &&
+         !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
     if (_states[index].isComplete) return index;
