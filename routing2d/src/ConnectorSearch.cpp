@@ -11,7 +11,10 @@ namespace {
 /// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.
 constexpr int BendCost = 8;
 
-/// How much longer than the shortest way one may be that avoids all crossings. A connector that winds further
+/// How many times as long as the shortest way one may be that keeps its distance from all boxes.
+constexpr int MostDetour = 3;
+
+/// How many times as long one may be that avoids all crossings. A connector that winds further
 /// through the drawing is harder to follow than one that crosses others, and makes more crossings inevitable
 /// for those that come later.
 constexpr int MostWinding = 10;
@@ -111,6 +114,7 @@ int ConnectorSearch::FindWay() {
   _keepsDistance = true;
   const CellRoute shortest = Extract(found);
   if (_states[found].jog || Trace(shortest, found) >= 0) return found;
+  _longest = std::min(_longest, MostDetour * _states[found].cost);
   std::vector<CellLabel> before = std::move(_states);
   if (const int roomy = Search(); roomy >= 0) return BendLate(roomy);
   _states = std::move(before);
