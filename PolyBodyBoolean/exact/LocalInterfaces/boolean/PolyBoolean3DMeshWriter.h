@@ -28,6 +28,9 @@ class MeshWriter {
   const std::vector<int>& GetTriangleNumbers() const { return _triangles; }
 
  private:
+  /// Writes everything at once. Returns false, and changes nothing, if the mesh holds something or is
+  /// watched.
+  bool FillNewMesh();
   int TransferVertex(int point);
   int TransferTriangle(const Boundary::Triangle& triangle, std::vector<bool>& isKept);
 

@@ -1,6 +1,8 @@
 #include "PolyMeshArrangementIntersectionSearch.h"
 
 #include <algorithm>
+#include <cfloat>
+#include <cmath>
 
 #include "PolyDescendPairs.h"
 #include "PolyIndexLoops.h"
@@ -36,6 +38,33 @@ struct NearItems {
   const QORBVHItem* items[TriangleTree::LeafSize];
   int size = 0;
 };
+
+/// Returns true if the plane of the first triangle, or one that stands upright on it along an edge, clearly
+/// parts the two. Any direction proves that, however it was rounded, if the gap along it exceeds the rounding
+/// of the heights.
+bool IsClearlyBeside(const MeshAccess& mesh, int a, int b) {
+  const QORMathPoint& origin = mesh.Corner(a, 0);
+  const auto fromOrigin = [&](int triangle, int corner) { return mesh.Corner(triangle, corner) - origin; };
+  const QORMathVector p = fromOrigin(a, 1), q = fromOrigin(a, 2);
+  const QORMathVector others[] = {fromOrigin(b, 0), fromOrigin(b, 1), fromOrigin(b, 2)};
+  double size = 0;  // largest coordinate of all these
+  for (const QORMathVector& v : {p, q, others[0], others[1], others[2]})
+    size = std::max({size, std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
+
+  const auto parts = [&](const QORMathVector& direction) {
+    const double atP = direction * p, atQ = direction * q;
+    const double heights[] = {direction * others[0], direction * others[1], direction * others[2]};
+    const double low = std::min({heights[0], heights[1], heights[2]}),
+                 high = std::max({heights[0], heights[1], heights[2]});
+    // Two heights are off by up to eight units in the last place, and by twice that while rounding is
+    // directed.
+    const double error =
+        0x1p-48 * size * (std::fabs(direction.x) + std::fabs(direction.y) + std::fabs(direction.z)) + DBL_MIN;
+    return low - std::max({0.0, atP, atQ}) > error || std::min({0.0, atP, atQ}) - high > error;
+  };
+  const QORMathVector normal = p ^ q;
+  return parts(normal) || parts(p ^ normal) || parts(q ^ normal) || parts((q - p) ^ normal);
+}
 
 /// Tells by point whether the tree has a triangle there, or nothing if it has all triangles.
 std::vector<char> CornersInTree(const MeshAccess& mesh, const TriangleTree& tree) {
@@ -261,6 +290,8 @@ void IntersectionSearch::ClassifyTrianglePair(int a, int b, QORPolyTriangleInter
   // Nearly all neighbours part at once.
   if (common == 2 && _mesh.GetSide(a, b, apexOfB) != 0) return;
   if (common == 1 && (IsOnOneSideOf(a, b, cornerOfB) || IsOnOneSideOf(b, a, cornerOfA))) return;
+
+  if (common == 0 && (IsClearlyBeside(_mesh, a, b) || IsClearlyBeside(_mesh, b, a))) return;
 
   const auto points = _mesh.Intersect(a, b, intersector);
   if (points.size() <= 2 && std::ranges::all_of(points, IsShared)) return;

@@ -2,6 +2,7 @@
 
 #include "PolyBoolean3DOperands.h"
 #include "PolyExceptionHR.h"
+#include "PolyLargeArray.h"
 #include "QORPolyMeshArrangement.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyMeshTriangleMultiplicityLayer.h"
@@ -17,9 +18,35 @@ MeshWriter::MeshWriter(const Operands& operands, const QORPolyMeshArrangement& a
       _vertices(boundary.points.size()),
       _triangles(boundary.triangles.size()) {}
 
+bool MeshWriter::FillNewMesh() {
+  auto* const own = dynamic_cast<QORPolyMeshImpl*>(&_mesh);
+  if (!own || own->GetMaxVertexIndex() > 0) return false;
+  std::vector<QORMathPoint> positions;
+  std::vector<std::array<int, 3>> triangles;
+  ReserveLarge(positions, _vertices.size(), AllThreads);
+  ReserveLarge(triangles, _triangles.size(), AllThreads);
+  std::vector<int> vertices(_vertices.size()), numbers(_triangles.size());
+  for (std::size_t t = 0; t < numbers.size(); ++t) {
+    if (_boundary.triangles[t].IsGone()) continue;
+    std::array<int, 3>& corners = triangles.emplace_back(_boundary.triangles[t].corners);
+    numbers[t] = static_cast<int>(triangles.size());
+    for (int& corner : corners) {
+      int& vertex = vertices[corner];
+      if (vertex == 0) {
+        positions.push_back(_boundary.points[corner]);
+        vertex = static_cast<int>(positions.size());
+      }
+      corner = vertex;
+    }
+  }
+  if (FAILED(own->Fill(std::move(positions), std::move(triangles)))) return false;
+  _vertices = std::move(vertices);
+  _triangles = std::move(numbers);
+  return true;
+}
+
 void MeshWriter::WriteTriangles() {
-  if (auto* const own = dynamic_cast<QORPolyMeshImpl*>(&_mesh); own && !own->IsFrozen())
-    own->Reserve(static_cast<int>(_vertices.size()), static_cast<int>(_triangles.size()));
+  if (FillNewMesh()) return;
   std::vector<bool> isKept(_mesh.GetMaxTriangleIndex() + std::size_t{1});
   for (std::size_t t = 0; t < _triangles.size(); ++t)
     if (!_boundary.triangles[t].IsGone()) _triangles[t] = TransferTriangle(_boundary.triangles[t], isKept);
