@@ -1,5 +1,7 @@
-// Exact unions, on one thread (threads:0) and on all (threads:1).
+// Exact booleans, on one thread (threads:0) and on all (threads:1).
 #include <benchmark/benchmark.h>
+
+#include <algorithm>
 
 #include "Bodies.h"
 #include "PolyBoolean3DOperands.h"
@@ -7,16 +9,32 @@
 
 namespace {
 
+using Operation = QORPolyBoolean::BooleanOperation;
+using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
+
 /// What QORPolyExactBoolean3D does, which leaves the number of threads to the environment.
-void Unite(benchmark::State& state, const test::Soup& a, const test::Soup& b) {
+MeshPtr Combine(Operation operation, const QORPolyMeshImpl& first, const QORPolyMeshImpl& second,
+                Poly::ThreadMode mode) {
+  MeshPtr working = test::MakeMesh({});
+  Poly::Boolean3D::Operands operands(*working, mode);
+  operands.CopyMeshes(first, nullptr, second, nullptr);
+  Poly::Boolean3D::Pipeline(operands, 0, mode).RunOperation(operation, nullptr);
+  return working;
+}
+
+/// Meshes remember what a boolean has found out about them, so each run gets new ones, unless they are meant
+/// to be known.
+void Unite(benchmark::State& state, const test::Soup& a, const test::Soup& b, bool areKnown = false) {
   const auto mode = static_cast<Poly::ThreadMode>(state.range(1));
-  const auto first = test::MakeMesh(a), second = test::MakeMesh(b);
+  MeshPtr first = test::MakeMesh(a), second = test::MakeMesh(b);
+  if (areKnown) Combine(QORPolyBoolean::eBooleanUnion, *first, *second, mode);
   for (auto _ : state) {
-    const auto working = test::MakeMesh({});
-    Poly::Boolean3D::Operands operands(*working, mode);
-    operands.CopyMeshes(*first, nullptr, *second, nullptr);
-    Poly::Boolean3D::Pipeline(operands, 0, mode).RunOperation(QORPolyBoolean::eBooleanUnion, nullptr);
-    state.counters["out"] = working->GetNbTriangles();
+    if (!areKnown) {
+      state.PauseTiming();
+      first = test::MakeMesh(a), second = test::MakeMesh(b);
+      state.ResumeTiming();
+    }
+    state.counters["out"] = Combine(QORPolyBoolean::eBooleanUnion, *first, *second, mode)->GetNbTriangles();
   }
   state.counters["in"] = static_cast<double>(a.triangles.size() + b.triangles.size());
 }
@@ -33,6 +51,51 @@ void Spheres(benchmark::State& state) {
   Unite(state, test::Sphere({0, 0, 0}, 1, n), test::Sphere({0.5, 0.31, 0.17}, 1, n));
 }
 BENCHMARK(Spheres)->Apply(Over<16, 64, 128, 256>);
+
+/// The same once both have been through a boolean.
+void KnownSpheres(benchmark::State& state) {
+  const int n = static_cast<int>(state.range(0));
+  Unite(state, test::Sphere({0, 0, 0}, 1, n), test::Sphere({0.5, 0.31, 0.17}, 1, n), true);
+}
+BENCHMARK(KnownSpheres)->Apply(Over<16, 64, 128, 256>);
+
+/// Ten steps of a designer on a drum of about 8 n^2 triangles: bores, bosses, pockets, a rib, a slanted cut,
+/// a second drum that lies flush with the first one, and a clip.
+void Chain(benchmark::State& state) {
+  const int n = static_cast<int>(state.range(0));
+  const auto mode = static_cast<Poly::ThreadMode>(state.range(1));
+  test::Soup drum = test::Sphere({0, 0, 0}, 1, n);
+  for (QORMathPoint& p : drum.points) p.z = std::clamp(p.z, -0.3, 0.3);
+  const auto round = [](double x, double y, double radius, double low, double high) {
+    return test::Moved(test::Prism(test::RegularPolygon(32, radius), low, high),
+                       QORMathTransformation(QORMathVector(x, y, 0)));
+  };
+  const QORMathTransformation aside(QORMathVector(0.7, 0, 0)),
+      slanted(0.5, QORMathLine({0, 0, 0.4}, QORMathVector(1, 2, 0)));
+  using enum QORPolyBoolean::BooleanOperation;
+  const std::pair<Operation, test::Soup> steps[] = {
+      {eBooleanSubtraction, round(0.3, 0.2, 0.1, -1, 1)},
+      {eBooleanUnion, round(-0.4, 0.3, 0.15, 0, 0.5)},
+      {eBooleanSubtraction, test::Box({-0.3, -0.6, 0.1}, {0.2, -0.2, 1})},
+      {eBooleanSubtraction, round(-0.4, 0.3, 0.07, -1, 1)},
+      {eBooleanSubtraction, test::Moved(test::Box({-3, -3, 0.1}, {3, 3, 3}), slanted)},
+      {eBooleanUnion, test::Moved(drum, aside)},
+      {eBooleanUnion, test::Box({-0.8, -0.03, -0.2}, {1.5, 0.03, 0.4})},
+      {eBooleanSubtraction, test::Box({0.9, 0.2, -1}, {1.2, 0.5, -0.1})},
+      {eBooleanUnion, test::Sphere({1, -0.4, 0.3}, 0.15, 8)},
+      {eBooleanIntersection, test::Box({-0.9, -0.8, -1}, {1.6, 0.8, 1})}};
+  for (auto _ : state) {
+    state.PauseTiming();
+    MeshPtr part = test::MakeMesh(drum);
+    std::vector<MeshPtr> tools;
+    for (const auto& step : steps) tools.push_back(test::MakeMesh(step.second));
+    state.ResumeTiming();
+    for (std::size_t i = 0; i < tools.size(); ++i) part = Combine(steps[i].first, *part, *tools[i], mode);
+    state.counters["out"] = part->GetNbTriangles();
+  }
+  state.counters["in"] = static_cast<double>(drum.triangles.size());
+}
+BENCHMARK(Chain)->Apply(Over<16, 64, 128>);
 
 /// A rod of long triangles across the axes, and a box far from it.
 void SlantedRod(benchmark::State& state) {
