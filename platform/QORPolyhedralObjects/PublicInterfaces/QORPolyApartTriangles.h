@@ -18,13 +18,11 @@ class QORPolyApartTriangles {
     return marks && static_cast<unsigned>(triangle) < marks->size() &&
            std::atomic_ref((*marks)[triangle]).load(std::memory_order_relaxed);
   }
-  /// Each of the triangles has to be proven apart from all others here, and from all that the mesh has
-  /// besides if it can be read by other threads. `nbTriangles`: the highest number in the mesh.
-  void Add(const std::vector<int>& triangles, int nbTriangles) const {
-    if (triangles.empty()) return;
+  /// The triangle has to be proven apart from all others here, and from all that the mesh has besides if it
+  /// can be read by other threads. `nbTriangles`: the highest number in the mesh.
+  void Add(int triangle, int nbTriangles) const {
     _marks.Get([&] { return std::vector<char>(nbTriangles + std::size_t{1}); });
-    std::vector<char>& marks = *_marks.Peek();
-    for (int triangle : triangles) std::atomic_ref(marks[triangle]).store(true, std::memory_order_relaxed);
+    std::atomic_ref((*_marks.Peek())[triangle]).store(true, std::memory_order_relaxed);
   }
 
   // For the mesh, which nobody reads during an edit.
@@ -41,10 +39,8 @@ class QORPolyApartTriangles {
   }
   /// For a new mesh whose triangles have the same numbers and positions.
   void CopyFrom(const QORPolyApartTriangles& other, int nbTriangles) {
-    std::vector<int> held;
     for (int triangle = 1; triangle <= nbTriangles; ++triangle)
-      if (other.Holds(triangle)) held.push_back(triangle);
-    Add(held, nbTriangles);
+      if (other.Holds(triangle)) Add(triangle, nbTriangles);
   }
 
  private:

@@ -10,12 +10,10 @@
 class ApartWatch {
  public:
   explicit ApartWatch(const QORPolyMeshImpl& mesh) {
-    std::vector<int> all;
     for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-      all.push_back(triangle);
+      mesh.GetApartTriangles().Add(triangle, mesh.GetMaxTriangleIndex());
       _corners[triangle] = CornersOf(mesh, triangle);
     }
-    mesh.GetApartTriangles().Add(all, mesh.GetMaxTriangleIndex());
   }
 
   /// Returns how many triangles are still known to be apart, or -1 if one of them should not be.

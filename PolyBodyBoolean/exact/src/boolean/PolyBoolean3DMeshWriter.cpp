@@ -103,16 +103,15 @@ void MeshWriter::RememberApart() const {
     if (const int origin = _boundary.origins[i];
         _arrangement.IsInputPoint(origin) && _boundary.points[i] == _arrangement.GetPosition(origin))
       inputs[i] = origin;
-  std::vector<int> apart;
   for (std::size_t t = 0; t < _triangles.size(); ++t) {
     const auto& [corners, shell, piece, isTurned] = _boundary.triangles[t];
     const int origin = _arrangement.GetPiece(piece).origin;
     if (_triangles[t] == 0 || _arrangement.IsTouched(origin)) continue;
     const std::array<int, 3> now{inputs[corners[0]], inputs[corners[isTurned ? 2 : 1]],
                                  inputs[corners[isTurned ? 1 : 2]]};
-    if (now == _arrangement.GetTriangles().corners[origin]) apart.push_back(_triangles[t]);
+    if (now == _arrangement.GetTriangles().corners[origin])
+      own->GetApartTriangles().Add(_triangles[t], own->GetMaxTriangleIndex());
   }
-  own->GetApartTriangles().Add(apart, own->GetMaxTriangleIndex());
 }
 
 void MeshWriter::Compact() {

@@ -148,7 +148,6 @@ MeshArrangement::MeshAccess Operands::TakeTriangles() {
 void Operands::RememberApart(const QORPolyMeshArrangement& arrangement) const {
   for (const auto& [mesh, firstTriangle] : _sources) {
     const QORPolyApartTriangles& apart = mesh->GetApartTriangles();
-    std::vector<int> proven;
     auto nextFlat = std::ranges::lower_bound(_flat, firstTriangle);
     int copied = firstTriangle;
     for (int triangle = 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle) {
@@ -157,11 +156,11 @@ void Operands::RememberApart(const QORPolyMeshArrangement& arrangement) const {
         ++nextFlat;
       } else {
         const int handedOver = copied - static_cast<int>(nextFlat - _flat.begin());
-        if (!arrangement.IsTouchedByOwnMesh(handedOver) && !apart.Holds(triangle)) proven.push_back(triangle);
+        if (!arrangement.IsTouchedByOwnMesh(handedOver) && !apart.Holds(triangle))
+          apart.Add(triangle, mesh->GetMaxTriangleIndex());
       }
       ++copied;
     }
-    apart.Add(proven, mesh->GetMaxTriangleIndex());
   }
 }
 
