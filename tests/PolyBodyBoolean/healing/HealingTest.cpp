@@ -183,6 +183,31 @@ TEST_P(Healing, ARunInStepsForgetsTheRunBefore) {
   }
 }
 
+/// In most poses the walls that the boxes share differ by rounding, and need another way of healing. The next
+/// body, an open box around a small one, must not notice.
+TEST_P(Healing, AnotherWayOfHealingIsForTheSameBodyOnly) {
+  Options options = Make(Options::ContactBorderHoleFilling, 0.1);
+  options.SetFillTheHoles(true);
+  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetAllowOpenExternalHull(true);
+  Soup open = Cube(0, 0, 0, 10);
+  std::erase_if(open.triangles, [&](const auto& corners) {
+    return std::ranges::all_of(corners, [&](int corner) { return open.points[corner].z == 10; });
+  });
+  const BodyPtr next = MakeBody(Together({open, Cube(2, 2, 2, 2)}));
+  const std::size_t expected = SoupOf(Heal(*next, options)).triangles.size();
+  const Soup boxes = Together({Box({2, 0, 1}, {3, 2, 3}), Box({1, 0, 2}, {3, 1, 3}),
+                               Box({0, 0, 1}, {2, 2, 3}), Box({1, 1, 2}, {3, 3, 4})});
+  Random random(1);
+  for (int pose = 0; pose < 4; ++pose) {
+    QORPolyBodyHealingWithOverlay healing(&options);
+    healing.Run(*MakeBody(Moved(boxes, RandomMotion(random))), nullptr, 0);
+    ASSERT_EQ(healing.Run(*next, nullptr, 0), S_OK);
+    EXPECT_EQ(SoupOf(healing.GetResult(nullptr)).triangles.size(), expected);
+  }
+}
+
 TEST_P(Healing, OverlappingSolidsAreUnitedInAnyPoseAndOrder) {
   Random random(1);
   for (const auto mode :

@@ -7,7 +7,7 @@
 
 #include "PolyHWOContacts.h"
 #include "PolyHWOExternalHulls.h"
-#include "PolyHWOImpl.h"
+#include "PolyHWOHealingRun.h"
 #include "PolyHWOInflation.h"
 #include "PolyHWOLidsInCracks.h"
 #include "PolyHWOLooseSheets.h"
@@ -56,9 +56,9 @@ bool IsSliver(const QORPolyBodyOverlay& overlay, const Tip corners[3], double wi
 }  // namespace
 
 /// Takes the triangles that the engine keeps, and ends faces where the options say.
-class Impl::ResultBuilder final : public QORPolyOverlayOperatorBodyBuilder {
+class HealingRun::ResultBuilder final : public QORPolyOverlayOperatorBodyBuilder {
  public:
-  explicit ResultBuilder(const Impl& engine)
+  explicit ResultBuilder(const HealingRun& engine)
       : QORPolyOverlayOperatorBodyBuilder(engine._debug.get(), /*removeSmallCells=*/engine.IsBasic()),
         _engine(engine) {}
 
@@ -109,10 +109,10 @@ class Impl::ResultBuilder final : public QORPolyOverlayOperatorBodyBuilder {
                       [](const FiliationEntry& a, const FiliationEntry& b) { return a.face == b.face; });
   }
 
-  const Impl& _engine;
+  const HealingRun& _engine;
 };
 
-bool Impl::IsFaceKept(const QORPolyOverlayFace& face, int triangle, bool* both) const {
+bool HealingRun::IsFaceKept(const QORPolyOverlayFace& face, int triangle, bool* both) const {
   if (!IsTriangleEnabled(&face, triangle)) return false;
   if (GetTriangleFirstWN(&face, triangle, 0) != 0) return true;
   if (IsOpenMode()) return _options->DoKeepExternal(Skin);
@@ -132,14 +132,14 @@ bool Impl::IsFaceKept(const QORPolyOverlayFace& face, int triangle, bool* both) 
          !HasVolumeInFiliation(const_cast<QORPolyOverlayFace*>(&face), triangle);
 }
 
-HRESULT Impl::ReconcileKeptOrientation() {
+HRESULT HealingRun::ReconcileKeptOrientation() {
   return ReconcileOrientation(
       *_overlay,
       [this](const QORPolyOverlayFace& face, int triangle) { return IsFaceKept(face, triangle, nullptr); },
       nullptr, _debug.get());
 }
 
-HRESULT Impl::NonManifoldRepairs(QORProgressCallback* progress) {
+HRESULT HealingRun::NonManifoldRepairs(QORProgressCallback* progress) {
   if (!_options->HasInflateRemainingNMBars()) return ReportDone(progress);
   const HRESULT code = HealValidNonManifoldBarWithInflation(
       *_overlay, {_options->GetVolumesRatio(), IsBasic(), GetLeastDetail(*_overlay)},
@@ -147,7 +147,7 @@ HRESULT Impl::NonManifoldRepairs(QORProgressCallback* progress) {
   return FAILED(code) ? code : ReconcileKeptOrientation();
 }
 
-HRESULT Impl::FilterScales() {
+HRESULT HealingRun::FilterScales() {
   if (IsOpenMode()) return S_OK;
   HRESULT code = FilterVolumes(*_overlay, _volumeMap);
   _hasLostSolid = code == S_FALSE;
@@ -165,7 +165,7 @@ HRESULT Impl::FilterScales() {
   return FAILED(code) ? code : ReconcileKeptOrientation();
 }
 
-HRESULT Impl::CheckNothingIsLost() {
+HRESULT HealingRun::CheckNothingIsLost() {
   bool hadTriangles = false;
   const auto hasTriangleLeft = [&](const QORPolyOverlayFace* face) {
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
@@ -183,7 +183,7 @@ HRESULT Impl::CheckNothingIsLost() {
   const double leastArea = std::max(_options->GetMinScalesArea(), detail * detail);
   const LooseSheets sheets =
       FindLooseSheets(*_overlay, _lids, std::max(_options->GetOverlayingTolerance(), detail));
-  _looseArea = sheets.withoutFins;
+  _findings.looseArea = sheets.withoutFins;
   const double leastLoss = std::max(GetLeastSheetArea(), LossThatMatters * (sheets.all + sheets.ofSolids));
   if (sheets.leaking > leastLoss) return E_FAIL;
   if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar() || HasMisfitLidsInCrack(*_overlay, GetLids()))
@@ -197,7 +197,7 @@ HRESULT Impl::CheckNothingIsLost() {
              : S_OK;
 }
 
-bool Impl::HasFillAtForkedBar() const {
+bool HealingRun::HasFillAtForkedBar() const {
   const double detail = GetLeastDetail(*_overlay);
   std::map<std::pair<Tip, Tip>, int> bars;  // those of the fills
   const auto visit = [&](bool ofFills, const auto& visitBar) {
@@ -222,11 +222,11 @@ bool Impl::HasFillAtForkedBar() const {
   return std::ranges::any_of(bars, [](const auto& entry) { return entry.second > 2; });
 }
 
-double Impl::GetLeastSheetArea() const {
+double HealingRun::GetLeastSheetArea() const {
   return std::max(_options->GetMinScalesArea(), std::pow(GetResolution(*_options), 2));
 }
 
-HRESULT Impl::Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observer) {
+HRESULT HealingRun::Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observer) {
   if (_state != State::Ended) return _state == State::Empty ? S_FALSE : E_FAIL;
   if (!_result) {
     _engineOptions->SetGMTolerance(_options->GetGMTolerance());

@@ -8,7 +8,7 @@
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOFillHoles.h"
-#include "PolyHWOImpl.h"
+#include "PolyHWOHealingRun.h"
 #include "PolyHWOOffsetContactBorderDetector.h"
 #include "PolyHWOOffsetFirstPassProcessor.h"
 #include "PolyHWOPatchInfo.h"
@@ -103,7 +103,7 @@ HRESULT RunPasses(QORPolyBodyOverlay& overlay,
 
 }  // namespace
 
-HRESULT Impl::Contacts(int stage, QORProgressCallback* progress) {
+HRESULT HealingRun::Contacts(int stage, QORProgressCallback* progress) {
   switch (_options->GetContactMode()) {
     case Options::ContactIterativeConvergence:
       return IterativeContacts(progress);
@@ -118,7 +118,7 @@ HRESULT Impl::Contacts(int stage, QORProgressCallback* progress) {
   }
 }
 
-HRESULT Impl::BasicContacts(int stage, QORProgressCallback* progress) {
+HRESULT HealingRun::BasicContacts(int stage, QORProgressCallback* progress) {
   using Front = QORPolyBodyHealingWithOverlay;
   QORPolyBodyOverlay& overlay = *_overlay;
   const auto share = [progress](double from, double to) {
@@ -161,7 +161,7 @@ HRESULT Impl::BasicContacts(int stage, QORProgressCallback* progress) {
   return ReportDone(progress, FirstFailure(code, overlay.UpgradeContactsAsPermanent({})));
 }
 
-HRESULT Impl::IterativeContacts(QORProgressCallback* progress) {
+HRESULT HealingRun::IterativeContacts(QORProgressCallback* progress) {
   using Builder = QORPolyBodyOverlayIterativeBuilder;
   if (!_engineOptions->IsHealingChangeActive(HWOLevel::HWOOnePassProcess))
     return RunPasses(*_overlay, std::make_shared<Builder::FirstPassProcessor>(/*findsSelfContacts=*/true),
@@ -171,7 +171,7 @@ HRESULT Impl::IterativeContacts(QORProgressCallback* progress) {
   return RunPasses(*_overlay, processor, progress, _debug.get());
 }
 
-HRESULT Impl::OffsetFilterContacts(QORProgressCallback* progress) {
+HRESULT HealingRun::OffsetFilterContacts(QORProgressCallback* progress) {
   const QORTolerance& tolerance =
       _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
   const auto patches = std::make_shared<OverlayPatchInfo>();
@@ -190,7 +190,7 @@ HRESULT Impl::OffsetFilterContacts(QORProgressCallback* progress) {
                    _debug.get());
 }
 
-HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
+HRESULT HealingRun::BorderHoleFillingContacts(QORProgressCallback* progress) {
   const HRESULT code = _closesCracks
                            ? CloseCracks(*_overlay, _options->GetOverlayingTolerance())
                            : BridgeGaps(zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
@@ -200,11 +200,12 @@ HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
   return BasicContacts(/*stage=*/0, zul::MakeShared<QORProgressCallback>(progress, 50, 100).get());
 }
 
-HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
+HRESULT HealingRun::BridgeGaps(QORProgressCallback* progress) {
   const double tolerance = _options->GetOverlayingTolerance();
   BorderBars border;
   if (const HRESULT code = AddBorderBars(*_overlay, border); FAILED(code)) return code;
-  _hasCracks = std::ranges::any_of(FindBarsAcross(border, tolerance), [](int bar) { return bar >= 0; });
+  _findings.hasCracks =
+      std::ranges::any_of(FindBarsAcross(border, tolerance), [](int bar) { return bar >= 0; });
 
   const QORTolerance& rounding =
       _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
@@ -216,15 +217,15 @@ HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
   if (SUCCEEDED(code))
     code = HealWithHoleFilling().Run(curves, *_overlay, GetLengthTolerance(*_options), tolerance,
                                      GetResolution(*_options), &observer, progress);
-  _isWithoutGaps = code == S_FALSE;
+  _findings.hasGaps = code != S_FALSE;
   return code;
 }
 
 /// An overlay can be cut on exact points only once, so here the holes are filled first.
-HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
-  if (_isSound && _soundSurface == SoundSurface::Stays)
+HRESULT HealingRun::ExactContacts(QORProgressCallback* progress) {
+  if (_findings.isSound && _soundSurface == SoundSurface::Stays)
     return ReportDone(progress, AddNonManifoldElements(*_overlay));
-  const auto cut = _isSound ? std::make_unique<ElementsList>(*_overlay) : nullptr;
+  const auto cut = _findings.isSound ? std::make_unique<ElementsList>(*_overlay) : nullptr;
   HRESULT code = _closesCracks ? CloseCracks(*_overlay, _options->GetOverlayingTolerance()) : S_OK;
   if (SUCCEEDED(code)) code = FixDegeneratedTriangles(*_overlay);
   if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
