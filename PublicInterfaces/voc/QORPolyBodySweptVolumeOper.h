@@ -19,8 +19,8 @@ class QOR_EXPORT QORPolyBodySweptVolumeOper : public QORPolyBodyVOCOper {
   /// Each tells where all vertices of the mesh lie at one position.
   using PositionLayers = std::vector<zul::SharedPtr<const QORIPolyVertexPositionConstLayer>>;
 
-  /// Of the tolerances, the length epsilon says which moves are none, and the resolution is the cosine up to
-  /// which a motion counts as parallel to a triangle.
+  /// Of the tolerances, the length epsilon says which moves are none, and the resolution, up to 0.001, is the
+  /// cosine up to which a motion counts as parallel to a triangle.
   explicit QORPolyBodySweptVolumeOper(const QORTolerance* tolerance = nullptr);
 
   /// Positions of the mesh as a whole, which are copied. The earlier ones go, also when these are refused

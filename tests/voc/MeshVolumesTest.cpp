@@ -23,8 +23,9 @@ Soup Offset(QORIPolyMesh* mesh, double distance) {
   return ToSoup(*oper.GetResult());
 }
 
-Soup Sweep(const Soup& soup, const Placements& way, bool asSurfaces = false) {
-  QORPolyBodySweptVolumeOper oper;
+Soup Sweep(const Soup& soup, const Placements& way, bool asSurfaces = false,
+           const QORTolerance& tolerance = QORGetDefaultTolerance()) {
+  QORPolyBodySweptVolumeOper oper(&tolerance);
   oper.SetMesh(MakeMesh(soup).get());
   oper.SetInputAsSurfaces(asSurfaces);
   oper.SetPositions(static_cast<unsigned>(way.size()), way.data());
@@ -114,8 +115,10 @@ TEST(Sweep, TheSpaceThatASlidingPartNeeds) {
     }
     if (smallestCosine < 0.002) continue;  // a face glides
 
-    const Soup swept = Sweep(round % 2 ? Reversed(part) : part,
-                             {{}, QORMathTransformation(way * 0.25), QORMathTransformation(way)});
+    const Soup swept =
+        Sweep(round % 2 ? Reversed(part) : part,
+              {{}, QORMathTransformation(way * 0.25), QORMathTransformation(way)}, false,
+              GetIsolatedScaledQORTolerance(1 + round % 5));  // parallel is parallel at any scale
     EXPECT_TRUE(IsManifold(swept)) << round;
     EXPECT_NEAR(Volume(swept) / (Volume(part) + shadowTimesLength), 1, 1e-9) << round;
   }

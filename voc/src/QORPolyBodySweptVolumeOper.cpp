@@ -28,8 +28,10 @@ struct QORPolyBodySweptVolumeOper::Step {
 
 QORPolyBodySweptVolumeOper::QORPolyBodySweptVolumeOper(const QORTolerance* tolerance) {
   if (!tolerance) tolerance = &QORGetDefaultTolerance();
+  // Tolerances for larger models have longer resolutions, but angles do not grow with a model.
+  constexpr double MostParallel = 1e-3;
   _degeneracyTolerance = tolerance->GetLengthEpsilon();
-  _angularTolerance = tolerance->GetResolution();
+  _angularTolerance = std::min(tolerance->GetResolution(), MostParallel);
   _version = 1;
 }
 
