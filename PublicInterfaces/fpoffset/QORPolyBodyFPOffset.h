@@ -67,7 +67,8 @@ class QOR_EXPORT QORPolyBodyFPOffset {
 
   /// Offsets the body where its transformation puts it. E_INVALIDARG without a body, for a distance below 0,
   /// a sag that is not above 0, and numbers that are not finite; E_OUTOFMEMORY for a sag below a millionth of
-  /// the distance; E_FAIL if no closed surface is found. A failure leaves the earlier result.
+  /// the distance, and where the work would take many gigabytes; E_FAIL if no closed surface is found. A
+  /// failure leaves the earlier result.
   ///
   /// S_FALSE if an open surface looks like a solid that lacks triangles: its holes make up less than a tenth
   /// of it. It has become a hollow shell, like any open surface. Heal it first if it was meant to be solid.

@@ -14,10 +14,6 @@ using Corners = std::array<int, 3>;
 /// +1 along the normals, -1 against them.
 inline int GetSide(const Options& options) { return options.GetDir() < 0 ? -1 : 1; }
 
-/// Returns the body, where its transformation puts it, with closed shells that look outwards and neither
-/// touch nor overlap each other. Null if it is so already, or if it has volumes.
-zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathTransformation* transformation);
-
 /// The body as one mesh, the *base*: its normals point out of the solid, every triangle has an area, and its
 /// numbers have no gaps.
 class Operand {

@@ -128,14 +128,18 @@ QORPolyOverlayFace& BlocOffset::GetOffsetFace() const { return *_overlay->GetOpe
 
 /// Spares the search for all crossings, where that would take minutes.
 void BlocOffset::RemoveCoveredTriangles() {
-  constexpr double Many = 1e7, SmallestCube = 1.0 / 256;  // of the distance
-  const CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
-  if (estimate.count < Many || estimate.density < Dense) return;
-  _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
-  _openSpace = std::make_unique<OpenSpace>(_blocks, GetOutside(), SmallestCube * _options.GetOffsetValue(),
-                                           GetThreadMode());
-  for (int t = 1; t < std::ssize(_blocks.triangles); ++t)
-    if (!_openSpace->Holds(t)) _blocks.triangles[t] = {};
+  constexpr double Many = 1e7, Most = 2.5e7;  // at some 150 bytes each
+  constexpr double SmallestCube = 1.0 / 256;  // of the distance
+  CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
+  if (estimate.count >= Many && estimate.density >= Dense) {
+    _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
+    _openSpace = std::make_unique<OpenSpace>(_blocks, GetOutside(), SmallestCube * _options.GetOffsetValue(),
+                                             GetThreadMode());
+    for (int t = 1; t < std::ssize(_blocks.triangles); ++t)
+      if (!_openSpace->Holds(t)) _blocks.triangles[t] = {};
+    estimate = EstimateCrossings(_blocks, GetThreadMode());
+  }
+  if (estimate.count > Most) ThrowExceptionHR(E_OUTOFMEMORY);
 }
 
 std::vector<char> BlocOffset::FindOpenContacts(const CoveredContacts::Contacts& contacts) const {

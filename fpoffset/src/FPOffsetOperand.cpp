@@ -10,11 +10,8 @@
 #include "PolyExceptionHR.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
-#include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyComputeTriangleNormal.h"
-#include "QORPolyExactBoolean3D.h"
-#include "QORPolyMeshCopier.h"
 
 namespace Poly::FPOffset {
 
@@ -116,39 +113,6 @@ class FlatTriangleRemover {
 };
 
 }  // namespace
-
-zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body,
-                                        const QORMathTransformation* transformation) {
-  if (body.GetNbVolumes() != 0) return nullptr;
-  const auto newMesh = [] { return zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New()); };
-  const auto mesh = newMesh(), solids = newMesh(), sheets = newMesh();
-  ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation));
-  const Shells shells(*mesh);
-  const std::vector<char> isTurned = shells.FindTurned();
-  const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;
-  if (!shells.MayMeet() && !isAnyTurned) return nullptr;
-
-  for (const auto& target : {solids, sheets})
-    for (int v = 1, added; v <= mesh->GetNbVertices(); ++v) {
-      QORMathPoint position;
-      ThrowIfFailed(mesh->GetVertexPosition(v, position));
-      ThrowIfFailed(target->AddVertex(position, added));
-    }
-  for (int t = 1, added; t <= mesh->GetNbTriangles(); ++t) {
-    Corners v;
-    ThrowIfFailed(mesh->GetTriangle(t, v.data()));
-    if (isTurned[t]) std::swap(v[1], v[2]);
-    ThrowIfFailed((shells.Get(t).isClosed ? solids : sheets)->AddTriangle(v[0], v[1], v[2], added));
-  }
-  const auto united = newMesh();
-  ThrowIfFailed(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *solids, nullptr, *newMesh(),
-                                            nullptr, *united, nullptr));
-  if (!isAnyTurned && united->GetNbTriangles() == solids->GetNbTriangles()) return nullptr;
-  ThrowIfFailed(QORPolyMeshCopier::Copy(*sheets, nullptr, *united));
-  const auto result = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*united);
-  if (!result) ThrowExceptionHR(E_FAIL);
-  return result;
-}
 
 Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transformation, double distance)
     : body(body_) {

@@ -1,6 +1,7 @@
 #include "QORPolyBodyFPOffset.h"
 
 #include "FPOffsetBlocOffset.h"
+#include "FPOffsetUniteSolids.h"
 #include "PolyExceptionHR.h"
 
 using namespace Poly::FPOffset;

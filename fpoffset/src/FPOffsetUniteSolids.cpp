@@ -1,0 +1,81 @@
+#include "FPOffsetUniteSolids.h"
+
+#include <algorithm>
+
+#include "FPOffsetShells.h"
+#include "PolyExceptionHR.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyFromMeshBuilder.h"
+#include "QORPolyBodyToPolyMeshConverter.h"
+#include "QORPolyComputeTriangleArea.h"
+#include "QORPolyExactBoolean3D.h"
+#include "QORPolyMeshCopier.h"
+
+namespace Poly::FPOffset {
+
+namespace {
+
+using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
+
+MeshPtr MakeMesh() { return MeshPtr::Attach(QORPolyMeshImpl::New()); }
+
+double GetArea(const QORPolyMeshImpl& mesh) {
+  double area = 0;
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    QORMathPoint a, b, c;
+    ThrowIfFailed(mesh.GetTrianglePoints(triangle, a, b, c));
+    area += QORPolyComputeTriangleArea(a, b, c);
+  }
+  return area;
+}
+
+/// Returns the closed shells of a mesh, or the open ones. Those that are inside out are turned.
+MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const Shells& shells, bool isClosed,
+                   const std::vector<char>& isTurned) {
+  const MeshPtr result = MakeMesh();
+  int added;
+  std::vector<int> vertices(mesh.GetNbVertices() + 1);  // of the result
+  for (int triangle = 1; triangle <= mesh.GetNbTriangles(); ++triangle) {
+    if (shells.Get(triangle).isClosed != isClosed) continue;
+    int corners[3];
+    ThrowIfFailed(mesh.GetTriangle(triangle, corners));
+    for (int& corner : corners) {
+      int& vertex = vertices[corner];
+      if (vertex == 0) {
+        QORMathPoint position;
+        ThrowIfFailed(mesh.GetVertexPosition(corner, position));
+        ThrowIfFailed(result->AddVertex(position, vertex));
+      }
+      corner = vertex;
+    }
+    if (isTurned[triangle]) std::swap(corners[1], corners[2]);
+    ThrowIfFailed(result->AddTriangle(corners[0], corners[1], corners[2], added));
+  }
+  return result;
+}
+
+}  // namespace
+
+zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body,
+                                        const QORMathTransformation* transformation) {
+  if (body.GetNbVolumes() != 0) return nullptr;
+  const MeshPtr mesh = MakeMesh();
+  ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation));
+  const Shells shells(*mesh);
+  const std::vector<char> isTurned = shells.FindTurned();
+  const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;
+  if (!isAnyTurned && !shells.MayMeet()) return nullptr;
+
+  const MeshPtr solids = TakeShells(*mesh, shells, true, isTurned), united = MakeMesh();
+  ThrowIfFailed(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *solids, nullptr, *MakeMesh(),
+                                            nullptr, *united, nullptr));
+  // Wherever solids touch or overlap, some of their surface has gone.
+  constexpr double Rounding = 1e-12;
+  if (!isAnyTurned && GetArea(*united) >= (1 - Rounding) * GetArea(*solids)) return nullptr;
+  ThrowIfFailed(QORPolyMeshCopier::Copy(*TakeShells(*mesh, shells, false, isTurned), nullptr, *united));
+  const auto result = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*united);
+  if (!result) ThrowExceptionHR(E_FAIL);
+  return result;
+}
+
+}  // namespace Poly::FPOffset
