@@ -192,6 +192,40 @@ TEST(Stitcher, NormalsTurnWithTheirFaces) {
   EXPECT_EQ(stitcher.Run(made), E_FAIL);
 }
 
+TEST(Stitcher, ShallowStepsInBordersLeaveNoFlatTriangles) {
+  // Two sheets meet along the x axis. Their borders step away from it by up to half the tolerance.
+  test::Random random(1);
+  const auto makeSheet = [&](int side) {
+    std::vector<QORMathPoint> border{{0, 0, 0}};
+    for (const int start : {2, 4, 6, 8}) {
+      const double x = start + test::Uniform(random, 0, 1), y = border.back().y;
+      border.push_back({x, y, 0});
+      border.push_back({x, y == 0 ? test::Uniform(random, -0.045, 0.045) : 0, 0});
+    }
+    border.push_back({10, 0, 0});
+    Soup sheet{border, {}};
+    const int count = static_cast<int>(border.size());
+    for (int i = 0; i < count; ++i) {
+      sheet.points.push_back({-1 + 12.0 * i / (count - 1), 10.0 * side, 0});
+      if (i == 0) continue;
+      sheet.triangles.push_back({i - 1, i, count + i});
+      sheet.triangles.push_back({i - 1, count + i, count + i - 1});
+    }
+    return side > 0 ? sheet : test::Reversed(sheet);
+  };
+  for (int round = 0; round < 20; ++round) {
+    QORPolyBodyJoinDecimateBuilder builder;
+    builder.DoStitching(true, 0.1);
+    for (const int side : {1, -1}) builder.AddPolyBody(*test::MakeBody(makeSheet(side)));
+    const Soup result = test::Welded(test::ToSoup(*builder.Run()));
+    EXPECT_EQ(test::EulerNumber(result), 1);
+    for (std::size_t t = 0; t < result.triangles.size(); ++t)
+      EXPECT_GT(
+          ((result.Corner(t, 1) - result.Corner(t, 0)) ^ (result.Corner(t, 2) - result.Corner(t, 0))).Norm(),
+          1e-6);
+  }
+}
+
 TEST(Stitcher, ExactStitchingAbsorbsWiresAndMindsNormals) {
   const Soup loose = test::Exploded(test::CubeSide(5, 2));
   const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());

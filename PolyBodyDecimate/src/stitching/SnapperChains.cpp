@@ -1,10 +1,12 @@
 // Zipping the boundary between the groups of matched nodes.
 
 #include <algorithm>
-#include <map>
+#include <array>
 #include <utility>
+#include <vector>
 
 #include "FaceOrientationGraph.h"
+#include "QORMathConstants.h"
 #include "QORPolyBodyBarGraphCollapser.h"
 #include "QORPolyBodyBarGraphFaceFlip.h"
 #include "QORPolyBodyBarGraphSnapper.h"
@@ -12,8 +14,82 @@
 using namespace Poly::Decimate;
 using Snapper = QORPolyBodyBarGraphSnapper;
 
-/// Cuts the boundary into chains from group to group, pairs the bars of two chains that have the same ends,
-/// and merges their nodes. Chains whose faces are turned against each other wait until all others are zipped.
+namespace {
+
+/// The points along a chain, and those along another one.
+using Rim = std::vector<QORMathPoint>;
+
+/// A point of a rim, or a place on the bar behind it.
+struct Place {
+  std::size_t point = 0;
+  double share = 0;  ///< of the bar
+  bool operator==(const Place&) const = default;
+};
+
+/// Where two rims are to meet. One of them may stand still from one meeting to the next: there the other has
+/// points that are too close to each other.
+using Meeting = std::array<Place, 2>;
+
+/// Walks along two rims that have common ends, and returns where they meet, in order; nothing if they part by
+/// more than the tolerance. A point that is within the tolerance of an end of the other rim's bar meets that
+/// end, another one meets its foot on the bar.
+std::vector<Meeting> MatchRims(const Rim& a, const Rim& b, double tolerance) {
+  const Rim* const rims[] = {&a, &b};
+  struct Step {
+    double distance = QORMathInfinite;
+    int side = 0;  ///< of the point that goes on
+    Place other;   ///< where it meets the other rim
+  };
+  std::vector<Meeting> meetings(1);
+  const auto getNext = [&](int side) { return meetings.back()[side].point + 1; };
+  const auto isNextLast = [&](int side) { return getNext(side) + 1 == rims[side]->size(); };
+  const auto isAtEnd = [&](int side) { return getNext(side) == rims[side]->size(); };
+  const auto getPoint = [&](int side, const Place& place) {
+    const QORMathPoint& point = (*rims[side])[place.point];
+    return place.share == 0 ? point : point + ((*rims[side])[place.point + 1] - point) * place.share;
+  };
+  const auto findStep = [&](int side) {
+    const int across = 1 - side;
+    const QORMathPoint& point = (*rims[side])[getNext(side)];
+    const Place before = meetings.back()[across];
+    const QORMathPoint start = getPoint(across, before);
+    const double toStart = point.DistanceTo(start);
+    if (isAtEnd(across)) return Step{toStart, side, before};
+    const Place after{getNext(across)};
+    const QORMathPoint end = getPoint(across, after);
+    const double toEnd = point.DistanceTo(end);
+    if (std::min(toStart, toEnd) < tolerance)
+      return toStart < toEnd ? Step{toStart, side, before} : Step{toEnd, side, after};
+    const QORMathVector bar = end - start;
+    const double share = (point - start) * bar / bar.SquareNorm();
+    if (!(share > 0 && share < 1)) return Step{};
+    return Step{point.DistanceTo(start + bar * share),
+                side,
+                {before.point, before.share + share * (1 - before.share)}};
+  };
+
+  while (!isAtEnd(0) || !isAtEnd(1)) {
+    if (!isAtEnd(0) && !isAtEnd(1) && isNextLast(0) && isNextLast(1)) {
+      meetings.push_back({Place{a.size() - 1}, Place{b.size() - 1}});
+      break;
+    }
+    // An end waits for the other one.
+    Step best;
+    for (const int side : {0, 1})
+      if (!isAtEnd(side) && (isAtEnd(1 - side) || !isNextLast(side)))
+        if (const Step step = findStep(side); step.distance < best.distance) best = step;
+    if (!(best.distance < tolerance)) return {};
+    Meeting& meeting = meetings.emplace_back();
+    meeting[best.side] = {meetings[meetings.size() - 2][best.side].point + 1};
+    meeting[1 - best.side] = best.other;
+  }
+  return meetings;
+}
+
+}  // namespace
+
+/// Cuts the boundary into chains from group to group, finds where two chains that have the same ends meet,
+/// and merges them there. Chains whose faces are turned against each other wait until all others are zipped.
 class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
  public:
   ChainZipper(Snapper& snapper, SnapRegistry& registry, QORSetOfInt& zipped)
@@ -43,21 +119,10 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
   }
 
  private:
-  /// How far beyond the ends of a bar, as a share of its length, a node still falls onto it.
-  static constexpr double Overhang = 0.001;
-
   struct Pairing {
     int chains[2];
-    std::vector<int> bars[2] = {};  ///< those at the same place are to be one
-    int relation = 0;               ///< its bar in the graph of orientations
+    int relation = 0;  ///< its bar in the graph of orientations
   };
-  /// The walk along one of two chains that are being paired.
-  struct Walk {
-    int chain, node;
-    std::size_t next = 0;      ///< the bar of the chain that leaves `node`
-    bool hasAdvanced = false;  ///< up to the far node of the other chain's bar, which has to follow now
-  };
-  enum class Step { Refused, Merged, Matched, Split };
 
   void ReactToFlipBar(int bar) override { _flipped.Insert(bar); }
   void Note(HRESULT code) { _result = FirstFailure(_result, FAILED(code) ? code : S_OK); }
@@ -134,106 +199,90 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
             continue;
           Pairing pairing{{chains[k], chains[j]}};
           if (!GetEndGroup(chains[k]) || GetEndGroup(chains[k]) != GetEndGroup(chains[j]) ||
-              !PairChains(pairing))
+              FindMeetings(pairing).empty())
             continue;
           if (_snapper._flip)
-            pairing.relation = _orientations.AddFacePair({a.face, a.isFaceOnLeft, pairing.bars[0][0]},
-                                                         {b.face, b.isFaceOnLeft, pairing.bars[1][0]},
-                                                         GetLength(pairing.bars[0]));
+            pairing.relation =
+                _orientations.AddFacePair({a.face, a.isFaceOnLeft, a.bars.front()},
+                                          {b.face, b.isFaceOnLeft, b.bars.front()}, GetLength(a.bars));
           act(pairing);
         }
     }
   }
 
-  /// The two walks take turns: each goes on as long as its next node falls onto the bar of the other.
-  bool PairChains(Pairing& pairing) {
-    Walk walks[2] = {{pairing.chains[0], GetStart(pairing.chains[0])},
-                     {pairing.chains[1], GetStart(pairing.chains[1])}};
-    const auto barsLeft = [&](const Walk& walk) {
-      return _registry.GetChain(walk.chain).bars.size() - walk.next;
-    };
-    for (int side = 0, nbFailures = 0; nbFailures < 2 && barsLeft(walks[0]) > 0 && barsLeft(walks[1]) > 0;) {
-      Walk &own = walks[side], &other = walks[1 - side];
-      const int bar = _registry.GetChain(own.chain).bars[own.next],
-                opposite = _registry.GetChain(other.chain).bars[other.next];
-      const int far = _graph.GetMate(bar, own.node), otherFar = _graph.GetMate(opposite, other.node);
-      if (!far || !otherFar) return false;
-      other.hasAdvanced = false;
-      const Step step = ZipStep(own.node, far, other);
-      if (step == Step::Refused) {
-        nbFailures = own.hasAdvanced ? 0 : nbFailures + 1;
-        if (own.hasAdvanced) other = {other.chain, otherFar, other.next + 1};
-        side = 1 - side;
-        continue;
-      }
-      nbFailures = 0;
-      if (step == Step::Merged) {
-        DropBar(own);
-        continue;
-      }
-      const int piece = _registry.GetChain(other.chain).bars[other.next];
-      pairing.bars[side].push_back(bar);
-      pairing.bars[1 - side].push_back(piece);
-      own = {own.chain, far, own.next + 1, step == Step::Matched};
-      if (step == Step::Split) other = {other.chain, _graph.GetMate(piece, other.node), other.next + 1};
-    }
-    return !pairing.bars[0].empty() && barsLeft(walks[0]) <= 1 && barsLeft(walks[1]) <= 1;
+  /// The nodes along a chain.
+  std::vector<int> GetNodes(int chain) const {
+    std::vector<int> nodes{GetStart(chain)};
+    for (const int bar : _registry.GetChain(chain).bars) nodes.push_back(_graph.GetMate(bar, nodes.back()));
+    return nodes;
   }
 
-  /// Takes the bar out of its chain that has just collapsed into the node of the walk.
-  void DropBar(const Walk& walk) {
-    BoundaryChain& chain = _registry.GetChain(walk.chain);
-    chain.bars.erase(chain.bars.begin() + walk.next);
-    if (chain.bars.empty()) return;
-    if (walk.next == 0) chain.isFirstForward = _graph.Node0(chain.bars.front()) == walk.node;
-    if (walk.next == chain.bars.size()) chain.isLastForward = _graph.Node1(chain.bars.back()) == walk.node;
-  }
-
-  /// Finds the partner of `far`, the node after `node`, on the next bar of the other chain.
-  Step ZipStep(int node, int far, const Walk& other) {
-    std::vector<int>& bars = _registry.GetChain(other.chain).bars;
-    const int bar = bars[other.next], otherFar = _graph.GetMate(bar, other.node);
-    const int farGroup = _registry.GetGroupOfNode(far), target = _registry.GetGroupOfNode(otherFar);
-    if (!farGroup) {
-      const auto [distance, t] = _snapper.ProjectNode(far, other.node, otherFar);
-      if (!(t > -Overhang && t < 1 + Overhang && distance < _snapper._tolerance)) return Step::Refused;
-      const double toEnd = (_graph.GetPosition(far) - _graph.GetPosition(otherFar)).Norm();
-      if (t < 1 && !(t > 0.5 && toEnd < _snapper._tolerance)) {
-        const bool isForward = other.node == _graph.Node0(bar);
-        Split split;
-        Note(_snapper.SplitBarAt(bar, std::clamp(isForward ? t : 1 - t, 0.0, 1.0), true, split));
-        if (!split.bar) return Step::Refused;
-        bars.insert(bars.begin() + other.next + isForward, split.bar);
-        return Step::Split;
+  std::vector<Meeting> FindMeetings(const Pairing& pairing) const {
+    Rim rims[2];
+    for (const int side : {0, 1})
+      for (const int node : GetNodes(pairing.chains[side])) {
+        if (!node) return {};
+        rims[side].push_back(_graph.GetPosition(node));
       }
-    } else if (farGroup != target) {
-      return Step::Refused;
-    }
-    if (target && target == _registry.GetGroupOfNode(node)) {
-      Note(_collapser.Collapse(node, far));
-      return _graph.IsNodeValid(far) ? Step::Refused : Step::Merged;
-    }
-    if (!farGroup) _registry.AddGroupNode(_registry.GetOrAddGroup(otherFar), far);
-    return Step::Matched;
+    return MatchRims(rims[0], rims[1], _snapper._tolerance);
   }
 
   // ---- zipping ----
 
+  /// Returns the node of a chain at each meeting. Bars are cut from their far ends on, so that the shares of
+  /// the cuts before still count from the same point.
+  std::vector<int> CutChain(int chain, int side, const std::vector<Meeting>& meetings) {
+    const std::vector<int> nodes = GetNodes(chain);
+    std::vector<int> bars = _registry.GetChain(chain).bars, result(meetings.size());
+    double rest = 1;  // of the bar under way
+    for (std::size_t i = meetings.size(); i-- > 0;) {
+      const Place& place = meetings[i][side];
+      if (i + 1 < meetings.size() && place == meetings[i + 1][side]) {
+        result[i] = result[i + 1];
+        continue;
+      }
+      if (i + 1 == meetings.size() || place.point != meetings[i + 1][side].point) rest = 1;
+      if (place.share == 0) {
+        result[i] = nodes[place.point];
+        continue;
+      }
+      int& bar = bars[place.point];
+      const bool isForward = _graph.Node0(bar) == nodes[place.point];
+      const double share = place.share / std::exchange(rest, place.share);
+      Split split;
+      Note(_snapper.SplitBarAt(bar, isForward ? share : 1 - share, true, split));
+      if (!split.node) return {};
+      result[i] = split.node;
+      if (!isForward) bar = split.bar;
+    }
+    return result;
+  }
+
   void Zip(const Pairing& pairing) {
-    int node = GetStart(pairing.chains[0]);
-    const auto merge = [&](int other) {
-      if (other != node) Note(_collapser.Collapse(node, other));
-    };
-    merge(GetStart(pairing.chains[1]));
+    // Anew, since nodes may have merged in the meantime.
+    const std::vector<Meeting> meetings = FindMeetings(pairing);
+    if (meetings.empty()) return;
+    const std::vector<int> own = CutChain(pairing.chains[0], 0, meetings),
+                           other = CutChain(pairing.chains[1], 1, meetings);
     for (const int chain : pairing.chains) _registry.DeleteChain(chain);
-    for (std::size_t k = 0; k < pairing.bars[0].size() && SUCCEEDED(_result); ++k) {
-      const int first = pairing.bars[0][k], second = pairing.bars[1][k];
-      _zipped.Insert(second);
-      _zipped.Insert(first);
-      const int far = _graph.GetMate(first, node), otherFar = _graph.GetMate(second, node);
-      if (!far || !otherFar) continue;
-      node = far;
-      merge(otherFar);
+    if (own.empty() || other.empty()) return;
+    int node = 0;
+    const auto merge = [&](int merged) {
+      if (merged != node && _graph.IsNodeValid(node) && _graph.IsNodeValid(merged))
+        Note(_collapser.Collapse(node, merged));
+    };
+    for (std::size_t i = 0; i < meetings.size() && SUCCEEDED(_result); ++i) {
+      const bool stays = i > 0 && (own[i] == own[i - 1] || other[i] == other[i - 1]);
+      const int before = node;
+      // The end, where other chains may begin, keeps its place.
+      if (!stays || (i + 1 == meetings.size() && _graph.IsNodeValid(own[i]))) node = own[i];
+      if (stays) merge(before);
+      merge(own[i]);
+      merge(other[i]);
+      if (!before || stays) continue;
+      QORRawCollint bars;
+      _graph.FindBars(before, node, bars);
+      for (const int bar : bars) _zipped.Insert(bar);
     }
   }
 
