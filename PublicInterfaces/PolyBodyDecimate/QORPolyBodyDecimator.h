@@ -70,7 +70,7 @@ class QOR_EXPORT QORPolyBodyDecimator {
   HRESULT Finalize(QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers,
                    QORPolyBodyUnaryObserver* observer, MeshType meshType);
 
-  // ---- at once; S_FALSE, with a result, when nothing was decimated ----
+  // ---- at once; S_FALSE, with a result, when nothing was decimated; after a failure there is none ----
 
   HRESULT Run(const QORPolyBody& body, const QORIPolyBodyFrameLayers& layers,
               const QORMathTransformation* transformation, QORPolyBody*& result,

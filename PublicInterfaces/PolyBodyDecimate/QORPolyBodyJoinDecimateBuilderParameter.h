@@ -29,7 +29,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   void DoDecimateTargetPercentage(bool flag, const QORRawColldouble& shares, const QORMapOfPtrToInt& faces);
   /// With one share: leave more than it, rather than one triangle less.
   void DoStrictPercentage(bool flag) { m_DoDecimateTargetPercentageStrict = flag; }
-  /// Bars collapse across edges too, so that small faces can vanish; and the surface may pinch.
+  /// Bars collapse across edges too, so that small faces can vanish; and the surface may pinch. The border of
+  /// an open surface still keeps its place when a bar beside it collapses.
   void DoMergeEdgeBars(bool flag) { m_DoMergeEdgeBars = flag; }
   /// No piece of the surface vanishes: an open one keeps a triangle, a closed one four.
   void DoEnsureOneTriangle(bool flag) { m_DoEnsureOneTriangle = flag; }

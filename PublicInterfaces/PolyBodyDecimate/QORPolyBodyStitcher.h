@@ -15,7 +15,7 @@
 ///
 /// Add the bodies, then call `Run`; or `Initialize`, `StitchHole` for the holes that are to close, and
 /// `Finalize`, which closes the cracks between faces. The caller gets one reference of the result, which has
-/// no volumes.
+/// no volumes. `Run` stops at the first hole that fails, and then gives no body.
 class QOR_EXPORT QORPolyBodyStitcher {
  public:
   /// They hear under which tag each input cell is known, and which tag each cell of the result comes from: 0

@@ -103,6 +103,18 @@ TEST(Decimator, StepsAndTheOldPathGiveWhatRunGives) {
   EXPECT_EQ(test::ToSoup(*Body::Attach(made)).points, expected.points);
   decimator.DoUseNewDecimation(0);
   EXPECT_EQ(test::ToSoup(*Decimate(decimator, *ball)).points, expected.points);
+
+  test::ForEachVertex(*ball, [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+    mesh.AddVertexTextureCoordLayer();
+    mesh.GetVertexTextureCoordLayer()->Set(vertex, {p.x, p.y});
+  });
+  test::ForEachVertex(*Decimate(decimator, *ball),
+                      [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+                        QORMathPoint2D value;
+                        ASSERT_TRUE(mesh.GetVertexTextureCoordLayer());
+                        mesh.GetVertexTextureCoordLayer()->Get(vertex, value);
+                        EXPECT_LT(std::hypot(value.x - p.x, value.y - p.y), 2);
+                      });
 }
 
 TEST(Decimator, TheEndOfTheGraphIsToldBeforeTheCellsOfTheResult) {

@@ -198,6 +198,20 @@ TEST(Remesh, EdgesKeepTheirBendsAndNoTriangleFoldsBesideThem) {
     }
 }
 
+TEST(Remesh, ProjectionReachesTheNearestPointAndLeavesTheBorder) {
+  Random random(8);
+  const auto sheet = MakeMesh(Sheet(20, 20, 5, 5, 3, random)),
+             target = MakeMesh(Box({0, 0, -5}, {20, 20, -1}));
+  const Soup before = ToSoup(*sheet);
+  QORPolyMeshRemeshOper(sheet.get()).ProjectMeshOnMesh(sheet.get(), target.get());
+  const Soup after = ToSoup(*sheet);
+  for (std::size_t i = 0; i < after.points.size(); ++i) {
+    const QORMathPoint& p = before.points[i];
+    const bool isInside = p.x > 0 && p.x < 20 && p.y > 0 && p.y < 20;
+    EXPECT_LT(after.points[i].DistanceTo(isInside ? QORMathPoint(p.x, p.y, -1) : p), 1e-9);
+  }
+}
+
 TEST(Smoothing, FlipsDoNotCutRidges) {
   // Two long triangles on a ridge. The other diagonal is far shorter, but would pass below it.
   for (const double height : {0.0, 0.05}) {

@@ -256,7 +256,7 @@ HRESULT QORPolyBodyDecimator::Impl::FinalizeOldPath(Body& result, Layers& layers
   plain.options.deviation = options.deviation;
   plain.options.edgeDeviation = options.edgeDeviation;
   plain.options.freeze = options.freeze;
-  plain.options.normals = true;
+  plain.options.normals = plain.options.textures = true;
   QORPolyBody* body;
   QORIPolyBodyFrameLayers* oneFrame;
   const HRESULT code = plain.Run(*_input, &selected, nullptr, nullptr, body, oneFrame, nullptr,
