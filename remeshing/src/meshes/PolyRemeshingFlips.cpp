@@ -32,9 +32,19 @@ bool MovesSurface(const QORMathPoint (&p)[4]) {
   return volume * volume > LargestCut * LargestCut * shortest * across.SquareNorm();
 }
 
+/// Returns true if one of the two triangles is folded over the other, and the flip lays them side by side.
+bool Unfolds(const QORMathPoint (&p)[4]) {
+  const QORMathVector first = NormalOf({p[0], p[2], p[1]}), second = NormalOf({p[2], p[0], p[3]}),
+                      both = first + second;
+  return std::min(first * both, second * both) < 0 && NormalOf({p[3], p[1], p[0]}) * both > 0 &&
+         NormalOf({p[3], p[2], p[1]}) * both > 0;
+}
+
 bool IsFlipWorthwhile(const QORMathPoint (&p)[4], FlipGain gain) {
   constexpr double LeastNormal = 1e-4, LeastDiagonal = 1e-3;
-  if (!GainsEnough(p, gain) || MovesSurface(p)) return false;
+  if (MovesSurface(p)) return false;
+  if (Unfolds(p)) return true;
+  if (!GainsEnough(p, gain)) return false;
   const QORMathVector normal = NormalOf({p[0], p[2], p[1]});
   if (gain == FlipGain::Any && normal.Norm() < LeastNormal) return false;
 
