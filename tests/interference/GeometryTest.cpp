@@ -62,6 +62,10 @@ TEST(Clashes, PartialResultsAreShort) {
   for (const auto& [isPartial, isFull] : {std::pair(false, false), {true, false}, {true, true}}) {
     SCOPED_TRACE(testing::Message() << isPartial << isFull);
     const bool isShort = isPartial && !isFull;
+    const auto isWhole = [](const Record& record) {
+      return record.GetFirstInterferingTriangles() && record.GetSecondInterferingTriangles() &&
+             record.GetFirstPosition() && record.GetSecondPosition();
+    };
     QORPolyInterfClashOper plain;
     QORPolyInterfClashContactOper contacts;
     QORPolyInterfClashClearanceOper clearances;
@@ -70,6 +74,7 @@ TEST(Clashes, PartialResultsAreShort) {
       oper->EnablePartialGeometricResults(isPartial);
       oper->SetFullResultMode(isFull);
       const Clash& clash = RunForOne<Clash>(*oper, crossing);
+      EXPECT_EQ(isWhole(clash), isFull);
       if (isShort) {
         QORMathPoint ends[2];
         auto segment = clash.GetSegmentIterator();
@@ -97,6 +102,8 @@ TEST(Clashes, PartialResultsAreShort) {
     clearances.SetClearanceTolerance(1);
     clearances.ComputeClearanceMeshes(true);
     const auto& clearance = RunForOne<QORPolyClearanceInterf>(clearances, hovering);
+    EXPECT_EQ(isWhole(contact), isFull);
+    EXPECT_EQ(isWhole(clearance), isFull);
     for (const auto& mesh : {contact.GetFirstObjectContact(), contact.GetSecondObjectContact(),
                              clearance.GetFirstObjectClearance(), clearance.GetSecondObjectClearance()})
       EXPECT_EQ(mesh->GetNbTriangles() == 1, isShort);

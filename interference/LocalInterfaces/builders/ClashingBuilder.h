@@ -29,6 +29,7 @@ class ClashingBuilder : public QORIPolyInterfBuilder {
 
   bool _isClashFound = false;
   std::vector<Segment> _segments;
+  Poly::Set<const Triangle*> _interfering[2];  ///< the triangles that meet, in the full result mode
 
  private:
   QORSoftwareConfiguration* _configuration;

@@ -35,7 +35,7 @@ class NearTriangles {
   /// All of the one is near all of the other.
   void AddWhole(QORPolyInterferenceDecoratedMesh& first, QORPolyInterferenceDecoratedMesh& second);
 
-  const Poly::Set<const Triangle*>& GetTriangles(int side) const { return _triangles[side]; }
+  const Poly::Set<const Triangle*> (&GetTriangles() const)[2] { return _triangles; }
   void Fill(QORPolyContactInterf& record);
 
  private:

@@ -20,7 +20,7 @@ class QORPolyClashContactInterfBuilder final : public Poly::Interferences::Clash
  private:
   Answer ProcessInputs(Tree& first, Tree& second) override;
   Answer ProcessPolyBodies(Body& first, Body& second) override;
-  void RecordSegment(const TrianglePair& pair);
+  void RecordSegment(const Triangle& first, const Triangle& second);
   bool WantsCloserPoints() const {
     return _settings.contact.closestPoints && (!_closest || _closest->square > _scaledEpsilon);
   }

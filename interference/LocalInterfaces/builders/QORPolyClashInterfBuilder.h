@@ -21,6 +21,4 @@ class QORPolyClashInterfBuilder final : public Poly::Interferences::ClashingBuil
     _isClashFound = true;
     _tester.MarkIntersection();
   }
-
-  Poly::Set<const Triangle*> _interfering[2];  ///< only for the full result
 };

@@ -157,6 +157,8 @@ class QORIPolyInterfBuilder {
   HRESULT ComputeDepthPenetration(QORPolyClashInterf& record, bool contact);
   /// Gives the record the positions of the current bodies.
   void SetPositions(QORPolyInterferenceImpl& record) const;
+  /// The triangles that take part, by object, and the positions.
+  void SetFullResult(QORPolyInterferenceImpl& record, const Poly::Set<const Triangle*> (&triangles)[2]) const;
 
   const Settings _settings;
   const QORTolerance& _tolerance;

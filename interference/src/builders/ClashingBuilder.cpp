@@ -8,6 +8,7 @@ void ClashingBuilder::BeginCouple() {
   _isClashFound = false;
   _inclusion = QORPolyClashInterf::NoInclusion;
   _segments.clear();
+  for (auto& triangles : _interfering) triangles.RemoveAll();
   _intersection.Reset();
 }
 
@@ -34,6 +35,7 @@ std::unique_ptr<QORPolyClashInterf> ClashingBuilder::MakeClash() {
   record->SetIsInclusionClash(_inclusion);
   for (const Segment& segment : _segments) record->AddIntersectionSegment(segment[0], segment[1]);
   record->SetIntersection(_intersection.get());
+  if (_settings.fullResult) SetFullResult(*record, _interfering);
   return record;
 }
 

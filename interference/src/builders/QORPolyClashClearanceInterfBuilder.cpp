@@ -4,7 +4,6 @@
 #include "QORPolyFastMinimalDistance.h"
 #include "QORPolyInterfBVHDescent.h"
 #include "QORPolyMathGeoDistanceUtil.h"
-#include "TriangleMaps.h"
 
 using namespace Poly::Interferences;
 
@@ -141,10 +140,7 @@ Answer QORPolyClashClearanceInterfBuilder::EndClearancePass() {
   auto record = NewRecord<QORPolyClearanceInterf>();
   _near.Fill(*record);
   if (_closest) record->SetMinDistancePoints(_closest->points[0], _closest->points[1]);
-  if (_settings.fullResult) {
-    record->SetFirstInterferingTriangles(MakeTriangleMap(_near.GetTriangles(0)));
-    record->SetSecondInterferingTriangles(MakeTriangleMap(_near.GetTriangles(1)));
-  }
   SetPositions(*record);
+  if (_settings.fullResult) SetFullResult(*record, _near.GetTriangles());
   return AddInterference(std::move(record));
 }

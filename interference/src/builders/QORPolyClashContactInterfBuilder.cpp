@@ -22,18 +22,23 @@ Answer QORPolyClashContactInterfBuilder::ProcessPolyBodies(Body&, Body&) {
   return Answer::Enter;
 }
 
-void QORPolyClashContactInterfBuilder::RecordSegment(const TrianglePair& pair) {
+void QORPolyClashContactInterfBuilder::RecordSegment(const Triangle& first, const Triangle& second) {
+  const TrianglePair pair(first, second);
   std::optional<Segment> segment;
   if (!_settings.curves || (!_settings.areCurvesWhole && !_segments.empty()) ||
       !GetTriangleIntersectionSegment(pair, segment))
     return;
+  if (_settings.fullResult) {
+    _interfering[0].Insert(&first);
+    _interfering[1].Insert(&second);
+  }
   if (segment || !_settings.areCurvesWhole) _segments.push_back(segment ? *segment : GetClosestPoints(pair));
 }
 
 Answer QORPolyClashContactInterfBuilder::DoProcessTriangles(Triangle& first, Triangle& second) {
   const TrianglePair pair(first, second);
   if (_isClashFound) {
-    RecordSegment(pair);
+    RecordSegment(first, second);
     return Answer::Continue;
   }
 
@@ -47,7 +52,7 @@ Answer QORPolyClashContactInterfBuilder::DoProcessTriangles(Triangle& first, Tri
     if (WantsCloserPoints() && (!_closest || approach->square < _closest->square)) _closest = approach;
   }
   _isContactFound = true;
-  if (square.value_or(0.0) < _scaledEpsilon) RecordSegment(pair);
+  if (square.value_or(0.0) < _scaledEpsilon) RecordSegment(first, second);
 
   if (!_settings.clashAsContact) IsOffsetTrianglePairClashing(first, second, square, _flags);
   if (_flags.AreAllSet()) {
@@ -69,6 +74,7 @@ Answer QORPolyClashContactInterfBuilder::EndProcessInputs() {
   if (!_isContactFound) return Answer::Continue;
   auto contact = NewRecord<QORPolyContactInterf>();
   _near.Fill(*contact);
+  if (_settings.fullResult) SetFullResult(*contact, _near.GetTriangles());
   if (_closest) contact->SetTwoPointsInContact(_closest->points[0], _closest->points[1]);
   return AddInterference(std::move(contact));
 }

@@ -2,7 +2,6 @@
 
 #include "PolyFaceClashes.h"
 #include "QORPolyInterfBVHDescent.h"
-#include "TriangleMaps.h"
 
 using namespace Poly::Interferences;
 using Poly::Clashes::PolyFaceClashes;
@@ -10,7 +9,6 @@ using Poly::Clashes::PolyPlacedBody;
 
 Answer QORPolyClashInterfBuilder::ProcessInputs(Tree&, Tree&) {
   BeginCouple();
-  for (auto& triangles : _interfering) triangles.RemoveAll();
   _descent->SetBVTolerance(_scaledEpsilon);
   _descent->SetTriangleBoxTolerance(_scaledEpsilon);
   return Answer::Enter;
@@ -56,11 +54,6 @@ Answer QORPolyClashInterfBuilder::DoProcessTriangles(Triangle& first, Triangle& 
 Answer QORPolyClashInterfBuilder::EndProcessInputs() {
   std::unique_ptr<QORPolyClashInterf> record = MakeClash();
   if (!record) return Answer::Continue;
-  if (_settings.fullResult) {
-    record->SetFirstInterferingTriangles(MakeTriangleMap(_interfering[0]));
-    record->SetSecondInterferingTriangles(MakeTriangleMap(_interfering[1]));
-    SetPositions(*record);
-  }
   ComputeDepthPenetration(*record, false);
   return AddInterference(std::move(record));
 }

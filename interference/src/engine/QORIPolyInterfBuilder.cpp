@@ -125,6 +125,13 @@ void QORIPolyInterfBuilder::SetPositions(QORPolyInterferenceImpl& record) const 
   record.SetSecondPosition(&_bodies[1]->GetPosition());
 }
 
+void QORIPolyInterfBuilder::SetFullResult(QORPolyInterferenceImpl& record,
+                                          const Poly::Set<const Triangle*> (&triangles)[2]) const {
+  record.SetFirstInterferingTriangles(MakeTriangleMap(triangles[0]));
+  record.SetSecondInterferingTriangles(MakeTriangleMap(triangles[1]));
+  SetPositions(record);
+}
+
 // ---- inclusion ----
 
 void QORIPolyInterfBuilder::RegisterNode(const QORBVHNodeConst& node, int side) {
