@@ -162,12 +162,12 @@ void QORPolyBodyRayDescent::ProcessLeaves(const Object& object, std::span<const 
     int triangle;
     QORMathPoint corners[3];
   };
-  constexpr int MostCandidates = 48, MostInLeaf = 32;
+  constexpr std::size_t MostCandidates = 48, MostAtOnce = 32;
   union Candidates {
     Candidates() {}  // spares clearing them all
     Candidate list[MostCandidates];
   } candidates;
-  int nbCandidates = 0;
+  std::size_t nbCandidates = 0;
   QORPolyRayTriangleIntersector intersector;
   intersector.SetLine(local.origin, local.direction);
   const double first = _oper._keepOrigin ? -GetBehind() : _oper._tolerance.GetResolution();
@@ -189,19 +189,9 @@ void QORPolyBodyRayDescent::ProcessLeaves(const Object& object, std::span<const 
         std::as_bytes(object.tree->GetItems(object.tree->GetNode(index)));
     for (std::size_t i = 0; i < items.size(); i += 64) __builtin_prefetch(&items[i]);
   }
-  // Leaves without a triangle on the way are passed over before the first branch depends on them.
-  struct Found {
-    int leaf;
-    unsigned items;
-  } found[QORPolyBVHQuickRay::MostFound];
-  int nbFound = 0;
-  for (const int index : leaves) {
-    found[nbFound] = {index, way.FindItems(object.tree->GetItems(object.tree->GetNode(index)))};
-    nbFound += found[nbFound].items != 0;
-  }
-  for (auto [index, met] : std::span(found, nbFound)) {
+  const auto gather = [&](int index, std::size_t offset, unsigned met) {
     const QORBVHNodeConst& leaf = object.tree->GetNode(index);
-    const std::span<const QORBVHItem> items = object.tree->GetItems(leaf);
+    const std::span<const QORBVHItem> items = object.tree->GetItems(leaf).subspan(offset);
     QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
     QORPolyFace* const face = attribute ? attribute->GetOwnerFace() : nullptr;
     const QORIPolyMesh* const mesh = face ? face->GetMesh() : nullptr;
@@ -212,8 +202,24 @@ void QORPolyBodyRayDescent::ProcessLeaves(const Object& object, std::span<const 
       candidate.triangle = items[std::countr_zero(met)].number;
       if (SUCCEEDED(mesh->GetTrianglePoints(candidate.triangle, a, b, c))) ++nbCandidates;
     }
-    if (nbCandidates > MostCandidates - MostInLeaf) process();
+    if (nbCandidates > MostCandidates - MostAtOnce) process();
+  };
+  // Leaves without a triangle on the way are passed over before the first branch depends on them.
+  struct Found {
+    int leaf;
+    unsigned items;
+  } found[QORPolyBVHQuickRay::MostFound];
+  int nbFound = 0;
+  for (const int index : leaves) {
+    const std::span<const QORBVHItem> items = object.tree->GetItems(object.tree->GetNode(index));
+    found[nbFound] = {index, way.FindItems(items.first(std::min(items.size(), MostAtOnce)))};
+    nbFound += found[nbFound].items != 0;
+    // Only trees that callers have built themselves have such leaves.
+    for (std::size_t offset = MostAtOnce; offset < items.size(); offset += MostAtOnce)
+      gather(index, offset,
+             way.FindItems(items.subspan(offset, std::min(items.size() - offset, MostAtOnce))));
   }
+  for (const auto& [index, met] : std::span(found, nbFound)) gather(index, 0, met);
   process();
 }
 

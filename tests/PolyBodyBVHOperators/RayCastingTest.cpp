@@ -4,6 +4,7 @@
 
 #include "Bodies.h"
 #include "Measures.h"
+#include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyRayCastingOper.h"
 
@@ -30,6 +31,43 @@ TEST(RayCasting, FirstSteps) {
   EXPECT_EQ(found, (std::vector<std::pair<int, double>>{{1, 0}, {1, 1}, {2, 5}, {2, 6}}));
   hits.Begin();
   EXPECT_EQ(hits.GetIntersectionNormal(), QORMathVector(-1, 0, 0));
+}
+
+TEST(RayCasting, LeavesOfACallersOwnTreeMayBeLarge) {
+  struct Attribute final : QORPolyBVHAttribute {
+    Attribute(QORPolyBody& ofBody, QORPolyBVHAttribute* ofRoot) : body(ofBody), root(ofRoot) {}
+    QORPolyBody* GetPolyBody() const override { return root ? nullptr : &body; }
+    QORPolyBVHAttribute* GetParentPolyBodyAttribute() const override { return root; }
+    QORPolyCell* GetOwnerCell() const override { return root ? body.GetFace(1) : nullptr; }
+    std::unique_ptr<QORBVHAttribute> NewLeaf(std::span<const QORBVHItem>) const override {
+      return std::make_unique<Attribute>(body, root);
+    }
+    QORPolyBody& body;
+    QORPolyBVHAttribute* root;  ///< null in the root itself
+  };
+  constexpr int Count = 200;
+  Soup stack;
+  std::vector<QORBVHItem> items;
+  for (int i = 0; i < Count; ++i) {
+    stack.points.insert(stack.points.end(), {{-1, -1, 0.1 * i}, {2, -1, 0.1 * i}, {-1, 2, 0.1 * i}});
+    stack.triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
+    items.push_back({QORPolyBoxf(QORMathBox({-1, -1, 0.1 * i}, {2, 2, 0.1 * i})), i + 1});
+  }
+  const auto body = test::MakeBody(stack);
+  for (const int leafSize : {16, 40, Count}) {
+    auto root = std::make_unique<Attribute>(*body, nullptr);
+    std::vector<QORBVHGroup> groups;
+    groups.push_back({std::make_unique<Attribute>(*body, root.get()), 0, Count});
+    const auto tree = zul::SharedPtr<QORBVHTree>::Attach(
+        QORBVHTree::New(std::move(root), items, std::move(groups), leafSize, 0.001));
+    QORBVHTreeSet scene;
+    ASSERT_EQ(scene.AddTree(1, tree.get()), S_OK);
+    Hits hits;
+    ASSERT_EQ(QORPolyBodyRayCastingOper(scene).CastRay({0, 0, -1}, {0, 0, 1}, hits), S_OK);
+    int nbHits = 0;
+    for (hits.Begin(); !hits.End(); ++hits) ++nbHits;
+    EXPECT_EQ(nbHits, Count) << leafSize;
+  }
 }
 
 TEST(RayCasting, OnlyTheNewResultOfASingleRayIsNullWithoutHits) {
