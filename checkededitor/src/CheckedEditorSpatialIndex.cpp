@@ -8,7 +8,7 @@
 #include "QORPolyAABB.h"
 #include "QORPolyBVBVOperations.h"
 #include "QORPolyBarycentricUtil.h"
-#include "QORPolyBodyRayCastingIntersection.h"
+#include "QORPolyBodyRayHitCompare.h"
 #include "QORPolyBoundingSphere.h"
 #include "QORPolyComputeTriangleNormal.h"
 #include "QORPolyMathGeoDistanceUtil.h"
@@ -221,7 +221,7 @@ std::vector<PositionOnTriangle> CheckedEditorSpatialIndex::CastRay(const QORMath
   std::sort(candidates.begin(), candidates.end());
 
   const double resolution = QORGetDefaultTolerance().GetResolution();
-  QORPolyBodyRayCastingIntersection list(origin, 0, resolution);
+  Poly::Rays::QORPolyBodyRayHits found;
   QORPolyRayTriangleIntersector ray;
   for (const Triangle triangle : candidates) {
     const Positions p = GetPositions(triangle);
@@ -229,15 +229,18 @@ std::vector<PositionOnTriangle> CheckedEditorSpatialIndex::CastRay(const QORMath
     const QORMathPoint hit = p[0] + (p[1] - p[0]) * ray.w1 + (p[2] - p[0]) * ray.w2;
     if ((hit - origin) * unit < resolution) continue;
     const Place place = _editor.GetFaceAndIndex(triangle);
-    list.AddIntersectionPoint(hit, QORPolyComputeTriangleNormal(p[0], p[1], p[2]), 1, nullptr,
-                              place.face->GetIndex(), place.index);
+    QORPolyBodyRayHit& added = found.Add(nullptr, nullptr);
+    added.point = hit;
+    added.normal = QORPolyComputeTriangleNormal(p[0], p[1], p[2]);
+    added.faceIndex = place.face->GetIndex();
+    added.triangle = place.index;
   }
+  QORPolyBodyRayHitCompare(resolution).Arrange(origin, found.hits, 0);
 
   std::vector<PositionOnTriangle> hits;
-  for (list.Begin(); !list.End(); ++list) {
-    const Triangle triangle =
-        _editor.GetTriangle({list.GetTriangleIndex(), _editor.GetBody()->GetFace(list.GetFaceIndex())});
-    hits.push_back(Locate(triangle, GetPositions(triangle), list.GetIntersectionPoint()));
+  for (const QORPolyBodyRayHit& hit : found.hits) {
+    const Triangle triangle = _editor.GetTriangle({hit.triangle, _editor.GetBody()->GetFace(hit.faceIndex)});
+    hits.push_back(Locate(triangle, GetPositions(triangle), hit.point));
   }
   return hits;
 }
