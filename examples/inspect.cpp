@@ -58,7 +58,8 @@ void Inspect(const Mesh& mesh, double tolerance) {
 
   std::printf("valid shape: %s\n", Say(QORPolyBodyGeoChecker().FullCheck(*body, tolerance)));
   std::map<int, int> counts;
-  for (const auto& error : Poly::GetGeoDiagnosis(*body)->GetErrors()) ++counts[error.code];
+  for (const auto& error : Poly::GetGeoDiagnosis(*body)->GetErrors())
+    counts[error.code] += error.nbCells > 0;  // one without cells only says that there are some
   for (const auto& [code, count] : counts) std::printf("  %d %s\n", count, Describe(code));
 
   std::printf("ready for conversion: %s\n", Say(QORPolyIsQORBodyReady(*body)));

@@ -24,11 +24,13 @@ void LogOnce(QORPolyBodyDiagnosis& diagnosis, int code) {
     diagnosis.LogError(code);
 }
 
-/// The others are found anew by each check, with its own tolerance.
+/// The others are found anew by each check, with its own tolerance; and thin triangles are no defect, though
+/// a check before this one may have logged them.
 bool IsAboutShape(const QORPolyBodyDiagnosis::Error& error) {
   return error.code != QORPolyBodyToQORBodyChecker::GeometricallyOpen &&
          error.code != QORPolyBodyToQORBodyChecker::TooLarge &&
-         error.code != QORPolyBodyGeoChecker::CloseVertices;
+         error.code != QORPolyBodyGeoChecker::CloseVertices &&
+         error.code != QORPolyBodyGeoChecker::NeedleOrCap;
 }
 
 HRESULT CheckShape(QORPolyBody& body, const QORTolerance& tolerance, bool full,

@@ -2,6 +2,7 @@
 
 #include "Bodies.h"
 #include "QORPolyBodyDiagnosis.h"
+#include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyToQORBodyChecker.h"
 #include "QORProgressCallback.h"
 
@@ -57,6 +58,13 @@ TEST(Readiness, TellsWhatIsMissing) {
   const auto crossing = test::MakeBody(test::Together({box, test::Moved(box, aside)}));
   EXPECT_EQ(Checker::Check(*crossing), S_FALSE);
   EXPECT_FALSE(GetCodes(*Poly::GetGeoDiagnosis(*crossing)).empty());
+}
+
+TEST(Readiness, ThinTrianglesThatAnEarlierCheckHasLoggedDoNotCount) {
+  const auto sheetMetal = MakeBox(test::Box({0, 0, 0}, {10, 20, 0.02}));
+  EXPECT_EQ(QORPolyBodyGeoChecker().FullCheck(*sheetMetal, 1e-3), S_OK);
+  EXPECT_FALSE(GetCodes(*Poly::GetGeoDiagnosis(*sheetMetal)).empty());
+  EXPECT_EQ(Checker::Check(*sheetMetal), S_OK);
 }
 
 TEST(Readiness, StopsWhereTheCallbackRefuses) {
