@@ -1,6 +1,6 @@
 // Tells whether the body in a mesh file is sound, and what is wrong with it.
 //
-//   inspect FILE [TOLERANCE]
+//   inspect FILE [TOLERANCE]      also looks for places that are closer together than the tolerance
 
 #include <cstdio>
 #include <map>
@@ -59,18 +59,17 @@ void Inspect(const Mesh& mesh, double tolerance) {
   std::printf("valid shape: %s\n", Say(QORPolyBodyGeoChecker().FullCheck(*body, tolerance)));
   std::map<int, int> counts;
   for (const auto& error : Poly::GetGeoDiagnosis(*body)->GetErrors())
-    counts[error.code] += error.nbCells > 0;  // one without cells only says that there are some
+    if (error.nbCells > 0) ++counts[error.code];  // one without cells only says that there are some
   for (const auto& [code, count] : counts) std::printf("  %d %s\n", count, Describe(code));
 
-  std::printf("ready for conversion: %s\n", Say(QORPolyIsQORBodyReady(*body)));
+  std::printf("ready for conversion: %s\n", Say(QORPolyIsQORBodyReady(*body, GetTolerance({&mesh, 1}))));
 }
 
 void Run(Arguments& arguments) {
   arguments.Expect(1, 2);
-  const double wanted = arguments.size() == 2 ? arguments.Number(1) : 0;
-  if (wanted < 0) throw std::runtime_error("the tolerance must not be negative");
+  const double tolerance = arguments.size() == 2 ? arguments.Number(1) : 0;
+  if (tolerance < 0) throw std::runtime_error("the tolerance must not be negative");
   const Mesh mesh = ReadMesh(arguments[0]);
-  const double tolerance = arguments.size() == 2 ? wanted : GetTolerance({&mesh, 1}).GetResolution();
 
   Stopwatch watch;
   watch.Time([&] { Inspect(mesh, tolerance); });
