@@ -161,6 +161,7 @@ class MeetingSearch {
 
  private:
   static constexpr int NotAsked = -2, LeftOut = -1;
+  using NodePair = std::pair<const Node*, const Node*>;  ///< of an obstacle and of the body
 
   struct Stretch {
     const Moment &begin, &middle, &end;
@@ -196,6 +197,10 @@ class MeetingSearch {
     const double share = end.time - begin.time;
     const Stretch stretch{
         begin, middle, end, isShort, share * share * _motion.sag, 0.5 * share * _motion.length};
+    // What was in the way of a longer stretch is most likely in the way of its halves.
+    if (_inTheWay.obstacle != NotAsked &&
+        MayMeet(_inTheWay.obstacle, *_inTheWay.leaves.first, *_inTheWay.leaves.second, stretch))
+      return true;
     const QORPolyBoxf around = GetBoxAround(middle.placement, stretch.reach + _largestGap);
     const QORBVHTree& objects = *_scene.BorrowTree();
     const Poly::BoxOverlap meets;
@@ -208,7 +213,9 @@ class MeetingSearch {
       if (!node.IsLeaf()) continue;
       int& obstacle = _obstacleOfNode[objects.GetIndex(node)];
       if (obstacle == NotAsked) obstacle = AddObstacle(node);
-      if (obstacle != LeftOut && MayMeet(_obstacles[obstacle], stretch)) return true;
+      if (obstacle == LeftOut) continue;
+      const Node& root = _obstacles[obstacle].object.root;
+      if (MayMeet(obstacle, SkipSingleNodes(root), SkipSingleNodes(*_body.GetRoot()), stretch)) return true;
     }
     return false;
   }
@@ -234,56 +241,64 @@ class MeetingSearch {
     return static_cast<int>(_obstacles.size()) - 1;
   }
 
-  bool MayMeet(const Obstacle& obstacle, const Stretch& stretch) {
-    if (!obstacle.boxes) return MayMeetUnfitted(obstacle, stretch);
+  /// Looks below two nodes of an obstacle and the body.
+  bool MayMeet(int number, const Node& first, const Node& second, const Stretch& stretch) {
+    const Obstacle& obstacle = _obstacles[number];
+    _left.assign(1, {&first, &second});
+    const auto leaves =
+        obstacle.boxes ? FindLeaves(obstacle, stretch) : FindUnfittedLeaves(obstacle, stretch);
+    if (!leaves.first) return false;
+    _inTheWay = {number, leaves};
+    return true;
+  }
+
+  NodePair FindLeaves(const Obstacle& obstacle, const Stretch& stretch) {
     const SweptBoxes swept(obstacle.fromWorld, stretch.begin.placement, stretch.middle.placement,
                            stretch.end.placement, stretch.sag, std::max(obstacle.gap, 0.0) + obstacle.margin);
     const PolyFittedPair pair(*obstacle.boxes, *obstacle.boxesOfBody,
                               obstacle.fromWorld * stretch.middle.placement, obstacle.margin);
-    _left.assign(1, {&SkipSingleNodes(obstacle.object.root), &SkipSingleNodes(*_body.GetRoot())});
     while (!_left.empty()) {
       const auto [a, b] = _left.back();
       _left.pop_back();
       double distance;
       if (!swept.MayMeet(obstacle.boxes->GetBox(*a), obstacle.boxesOfBody->GetBox(*b), distance)) continue;
       if (a->IsLeaf() && b->IsLeaf()) {
-        if (!stretch.isShort) return true;
+        if (!stretch.isShort) return {a, b};
         pair.FindCandidates(*a, *b, distance, _candidates);
         for (const auto& [first, second, bound] : _candidates)
-          if (DoMeet(obstacle, *a, first, *b, second, stretch)) return true;
+          if (DoMeet(obstacle, *a, first, *b, second, stretch)) return {a, b};
       } else if (pair.SplitsFirst(*a, *b)) {
         for (const Node& child : a->GetChildren()) _left.emplace_back(&child, b);
       } else {
         for (const Node& child : b->GetChildren()) _left.emplace_back(a, &child);
       }
     }
-    return false;
+    return {};
   }
 
   /// Does the same for objects that are stretched, by boxes along the axes.
-  bool MayMeetUnfitted(const Obstacle& obstacle, const Stretch& stretch) {
+  NodePair FindUnfittedLeaves(const Obstacle& obstacle, const Stretch& stretch) {
     const auto mayMeet = obstacle.object.GetOverlap({*_body.GetRoot(), stretch.middle.placement},
                                                     stretch.reach + std::max(obstacle.gap, 0.0));
-    if (!mayMeet) return true;
-    _left.assign(1, {&obstacle.object.root, _body.GetRoot()});
     while (!_left.empty()) {
       const auto [a, b] = _left.back();
       _left.pop_back();
+      if (!mayMeet) return {a, b};
       if (!(*mayMeet)(*a, *b)) continue;
       if (!a->IsLeaf()) {
         for (const Node& child : a->GetChildren()) _left.emplace_back(&child, b);
       } else if (!b->IsLeaf()) {
         for (const Node& child : b->GetChildren()) _left.emplace_back(a, &child);
       } else {
-        if (!stretch.isShort) return true;
+        if (!stretch.isShort) return {a, b};
         const int nbFirst = std::ssize(a->GetTree().GetItems(*a)),
                   nbSecond = std::ssize(b->GetTree().GetItems(*b));
         for (int i = 0; i < nbFirst; ++i)
           for (int j = 0; j < nbSecond; ++j)
-            if (DoMeet(obstacle, *a, i, *b, j, stretch)) return true;
+            if (DoMeet(obstacle, *a, i, *b, j, stretch)) return {a, b};
       }
     }
-    return false;
+    return {};
   }
 
   /// The nodes above have the same box.
@@ -334,9 +349,13 @@ class MeetingSearch {
   const QORMathTransformation _inBody;
   std::vector<int> _obstacleOfNode;  ///< by the object's place in the tree of the scene
   std::vector<Obstacle> _obstacles;
+  struct {
+    int obstacle = NotAsked;
+    NodePair leaves;
+  } _inTheWay;  ///< of the last stretch in which something may be met
   // Memory for all searches.
   std::vector<const Node*> _objects;
-  std::vector<std::pair<const Node*, const Node*>> _left;
+  std::vector<NodePair> _left;
   std::vector<PolyFittedPair::Candidate> _candidates;
 };
 
