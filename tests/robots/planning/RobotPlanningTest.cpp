@@ -120,6 +120,27 @@ TEST_F(Crane, CheckerAndCloneKnowTheObstacleAndTheFilter) {
             Checker::Clash);
 }
 
+TEST_F(Crane, SingleConfigurationsCanBeForbidden) {
+  const auto home = checker->Convert({0, 0}), same = checker->Convert({0, 0});
+  checker->AddForcedInvalidConfig(home);
+  EXPECT_EQ(checker->TestConfiguration(*home, false).m_type, Checker::Clash);
+  EXPECT_EQ(checker->TestConfiguration(*same, false).m_type, Checker::Free);
+  // What lies before it on a way is reached, and it is not.
+  QORPolyPPPositionPtr last;
+  EXPECT_EQ(checker->TestConfigurations(*checker->Convert({0, -1}), home, last, true), Checker::Clash);
+  EXPECT_TRUE(last && last != home && (*last)[1] > -0.1);
+  checker->CleanForcedInvalidConfig();
+  EXPECT_EQ(checker->TestConfiguration(*home, false).m_type, Checker::Free);
+}
+
+TEST_F(Crane, PairsThatClashNowCanBeLeftOut) {
+  checker->TestConfiguration(*checker->Convert({0, QORPI / 2}), false);
+  const auto pass = Checker::BuildClashPass();
+  EXPECT_EQ(Checker::BuildCollisionFilterFromCurrentClash(*pass.Oper, &cell, &bodies),
+            (Checker::IdPairs{{9, 2}}));
+  EXPECT_TRUE(Checker::BuildCollisionFilterFromCurrentClash(*pass.Oper, *checker).empty());
+}
+
 TEST_F(Crane, SelfPassesLeaveOutTheirPairs) {
   bodies.AddPolyBody(1, *test::MakeBody(test::Box({90, -1, -1}, {100, 1, 1})));
   const auto home = checker->Convert({0, 0});
@@ -166,6 +187,12 @@ TEST_F(Crane, ReachesAToolTarget) {
   const auto start = checker->Convert({0, 0});
   EXPECT_TRUE(target->IsValidTarget(*start, *target->GetValidTargetFrom(*start).at(0), nullptr));
   EXPECT_FALSE(target->IsValidTarget(*start, *start, nullptr));
+  QORPolyPPTargetDefinitionRobotTool turned(QORMathAxis({100, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, 0, 1}),
+                                            checker->GetRobot(), model->GetNodeById(2), 0);
+  for (const bool positionOnly : {false, true}) {
+    turned.SetModePositionOnly(positionOnly);
+    EXPECT_EQ(turned.IsValidTarget(*start, *start, nullptr), positionOnly);
+  }
   // Rounding must not part a target from the configuration that it proposes itself.
   for (double angle = 0.01; angle < 3; angle += 0.03) {
     const double c = std::cos(angle), s = std::sin(angle);
