@@ -18,7 +18,8 @@ class QORPolyPPRobotChecker;
 
 /// Tells whether a moving thing may take a configuration. Derive from it, test one configuration, and the
 /// base tests the straight segments between two: configurations at most a step apart, so every point of a
-/// free segment is at most half a step from one that was tested.
+/// free segment is at most half a step from one that was tested. Tell what the thing meets on its way as
+/// well, and it also passes through nothing that is thinner.
 ///
 /// One checker tests one segment at a time; threads use clones.
 class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
@@ -91,12 +92,15 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
     unsigned nbReachable = ~0u;  ///< behind so many steps is an obstacle, however thin
   };
   /// Tells what stands in the way from a to b, which is straight in the given space and cut into equal steps.
-  /// Segment tests ask it, so that nothing can be jumped over between two configurations. The base knows
-  /// nothing.
+  /// The base knows nothing.
   virtual OpenWay FindOpenWay(const QORPolyPPCartesianProduct& /*space*/, const QORPolyPPPosition& /*a*/,
                               const QORPolyPPPosition& /*b*/, unsigned /*nbSteps*/) {
     return {};
   }
+  /// Tells the same to segment tests, so that nothing can be jumped over between two configurations. Starts
+  /// and targets are taken as free: an end that is refused itself may still be left or reached.
+  OpenWay FindOpenWayBetweenEnds(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
+                                 const QORPolyPPPosition& b, unsigned nbSteps);
 
   // A segment has the result `NoResult` if its configurations cannot be counted, or if one of them is
   // `Invalid`.
@@ -212,6 +216,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
  private:
   friend class QORPolyPathPlanningSolver;
   class SegmentTest;
+  OpenWay FindOpenWayFrom(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
+                          const QORPolyPPPosition& b, unsigned nbSteps);
 
   double _precisionDistanceFactor = 0.01;
   double _distanceScale = 10.0;

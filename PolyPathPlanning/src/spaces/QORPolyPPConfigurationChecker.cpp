@@ -6,6 +6,7 @@
 
 #include "QORPolyPPBisection.h"
 #include "QORPolyPPCartesianProduct.h"
+#include "QORPolyPPRRTNode.h"
 #include "QORPolyPPReport.h"
 
 using namespace Poly::Planning;
@@ -143,13 +144,14 @@ class QORPolyPPConfigurationChecker::SegmentTest {
   }
 
   void AskForWay() {
-    if (_isStraight && !_checker._interrupted) _way = _checker.FindOpenWay(_space, _a, _b, Count() + 1);
+    if (_isStraight && !_checker._interrupted)
+      _way = _checker.FindOpenWayBetweenEnds(_space, _a, _b, Count() + 1);
   }
   /// Returns the last configuration that is known to meet nothing: it is tested for all before it, since
   /// there are other reasons to refuse them.
   unsigned GetFirstUnknown() const { return std::min(Count(), std::max(_way.nbFree, 1u) - 1); }
   bool IsCut(const QORPolyPPPosition& from, const QORPolyPPPosition& to) const {
-    return _checker.FindOpenWay(_space, from, to, 1).nbReachable < 1;
+    return _checker.FindOpenWayBetweenEnds(_space, from, to, 1).nbReachable < 1;
   }
 
   QORPolyPPConfigurationChecker& _checker;
@@ -226,6 +228,41 @@ CollisionType QORPolyPPConfigurationChecker::TestConfigurationsCached(const QORP
   }
   lastValid = nullptr;
   return NoResult;
+}
+
+QORPolyPPConfigurationChecker::OpenWay QORPolyPPConfigurationChecker::FindOpenWayBetweenEnds(
+    const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+    unsigned nbSteps) {
+  OpenWay way = FindOpenWayFrom(space, a, b, nbSteps);
+  if (way.nbReachable + 1 == nbSteps && FindOpenWayFrom(space, b, a, nbSteps).nbReachable > 0 &&
+      TestConfiguration(b, false) >= Clash)
+    way.nbReachable = nbSteps;
+  return way;
+}
+
+/// Lets the thing leave its first configuration also where that is refused.
+QORPolyPPConfigurationChecker::OpenWay QORPolyPPConfigurationChecker::FindOpenWayFrom(
+    const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+    unsigned nbSteps) {
+  const OpenWay way = FindOpenWay(space, a, b, nbSteps);
+  const bool isTested = a.GetNode() && a.GetNode()->GetParent();  // as all nodes but the roots are
+  if (way.nbReachable > 0 || isTested || TestConfiguration(a, false) < Clash) return way;
+
+  // What only touches something is free as soon as it moves away from it.
+  constexpr double Moment = 1e-3;  // of a step
+  const auto near = zul::MakeShared<QORPolyPPPosition>(a);
+  const auto goTo = [&](double step) { space.InterpolateStraight(a, b, step / nbSteps, *near); };
+  goTo(Moment);
+  const unsigned nbReachable = FindOpenWay(space, *near, b, nbSteps).nbReachable;
+  if (nbReachable > 0) return {0, nbReachable};
+  // If it is free when it moves back, it was about to enter something. Else it is inside already, and the
+  // next configuration has to tell whether it gets out.
+  goTo(-Moment);
+  if (TestConfiguration(*near, false) < Clash) return way;
+  if (nbSteps == 1) return {0, 1};
+  goTo(1);
+  const unsigned nbLater = FindOpenWay(space, *near, b, nbSteps - 1).nbReachable;
+  return {0, nbLater < nbSteps ? nbLater + 1 : nbSteps};
 }
 
 void QORPolyPPConfigurationChecker::InitCache(const QORPolyPPCartesianProduct& space, unsigned count) {

@@ -116,14 +116,14 @@ bool QORPolyPPParallelSegmentTester::FindWay(const QORPolyPPPosition& a, const Q
   checker.SetDistanceScale(_checker.GetDistanceScale());
   checker.SetPrecisionDistanceFactor(_checker.GetPrecisionDistanceFactor());
   if (space.GoesStraight()) {
-    const Checker::OpenWay way = checker.FindOpenWay(space, a, b, nbPositions + 1);
+    const Checker::OpenWay way = checker.FindOpenWayBetweenEnds(space, a, b, nbPositions + 1);
     nbFree = way.nbFree;
     return way.nbReachable > nbPositions;
   }
   const QORPolyPPPosition* last = &a;
   for (unsigned k = 0; k <= nbPositions; ++k) {
     const QORPolyPPPosition* const next = k < nbPositions ? _positions[k].get() : &b;
-    if (!next || checker.FindOpenWay(space, *last, *next, 1).nbReachable < 1) return !next;
+    if (!next || checker.FindOpenWayBetweenEnds(space, *last, *next, 1).nbReachable < 1) return !next;
     last = next;
   }
   return true;

@@ -11,6 +11,7 @@
 #include "QORPolyAssemblyPathPlanning2D.h"
 #include "QORPolyAssemblyPathPlanning2Dx1.h"
 #include "QORPolyAssemblyPathPlanning3D.h"
+#include "QORPolyAssemblyPathPlanning3DCheckerStatCallBack.h"
 #include "QORPolyAssemblyPathPlanning6D.h"
 #include "QORPolyBodyBVHPPHullBuilder.h"
 #include "QORPolyBodyBVHPPHullBuilderTool.h"
@@ -207,6 +208,32 @@ TEST_F(Assembly, MeasuredDepthsAreAllowedAndObjectsKeepTheirPlaces) {
   }
 }
 
+TEST_F(Assembly, ObserversHearOfRejectionsAndClones) {
+  struct Listener : QORPolyAssemblyPathPlanning3DChecker::ClashSolverPassCloneObserver {
+    std::string log;
+    void BeforeClone(unsigned pass, QORPolyInterferenceOper&) override { log += 'a' + pass; }
+    void AfterClone(unsigned pass, QORPolyInterferenceOper&) override { log += 'b' + pass; }
+    void BeforeDelete(unsigned pass, QORPolyInterferenceOper&) override { log += 'x' + pass; }
+    void AfterDelete(unsigned pass) override { log += 'y' + pass; }
+  };
+  const auto rejections = zul::MakeShared<QORPolyAssemblyPathPlanning3DCheckerStatCallBack>();
+  const auto listener = zul::MakeShared<Listener>();
+  {
+    QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
+    problem.SetClashSolver(&clash);
+    problem.SetClashSolverPassCloneObserver(0, listener);
+    problem.GetChecker().CastToAssemblyChecker()->SetStatCallBack(rejections);
+    const auto clone = problem.GetChecker().Clone();
+    for (const double x : {-4.0, -2.8, 0.0})
+      for (Checker* const checker : {&problem.GetChecker(), clone.get()})
+        checker->TestConfiguration(*problem.Convert(Shift(x, 8, 0)), false);
+    EXPECT_EQ(listener->log, "ab");
+  }
+  EXPECT_EQ(listener->log, "abxy");  // the caller's own operator stays
+  EXPECT_EQ(rejections->GetRejectStat().size(), 1u);
+  EXPECT_EQ(rejections->GetRejectStat()[2].count, 4);
+}
+
 TEST_F(Assembly, CollisionsAreInTheWay) {
   QORPolyInterfCollisionOper collisions;
   QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
@@ -292,7 +319,9 @@ TEST_F(Assembly, SegmentsEndAtTheFirstObstacle) {
     QORPolyPPPositionPtr last;
     const bool isBlocked = checker.TestConfigurations(*a, b, last, true) >= Checker::Clash;
     ASSERT_EQ(isBlocked, free < Fine) << i;
-    EXPECT_EQ(checker.FastTestConfigurations(*a, *b) >= Checker::Clash, isBlocked);
+    if (DepthAt(problem.Convert(*b)) < 0) {  // else it is taken as free
+      EXPECT_EQ(checker.FastTestConfigurations(*a, *b) >= Checker::Clash, isBlocked);
+    }
     nbBlocked += isBlocked;
     if (!isBlocked) continue;
     const double nbSteps = space.GetInterpolationStep(*a, *b, checker.GetInterpolationStep(), true) + 1;
@@ -324,6 +353,26 @@ TEST_F(Assembly, NothingIsTooThinToBeInTheWay) {
     EXPECT_TRUE(test(Shift(-0.02, 0, 0), Shift(-0.02, 30, 0)));
     EXPECT_EQ(test(Shift(-0.01, 0, 0), Shift(-0.01, 30, 0)), oper == &contact);  // slides along it
   }
+}
+
+// Starts and targets are taken as free, also where the operator refuses them.
+TEST_F(Assembly, AWayMayBeginAndEndWhereItTouches) {
+  QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
+  problem.SetClashSolver(&clash);
+  Checker& checker = problem.GetChecker();
+  checker.SetPrecisionDistanceFactor(1);  // more than bar and wall are thick
+  const Placement far = Shift(-20, -5, 0), beyond = Shift(20, -5, 0);
+  for (const double x : {-3.0, -2.9}) {  // flush with the wall, and a little inside
+    const Placement at = Shift(x, -5, 0);
+    for (const bool isLeaving : {true, false}) {
+      const auto a = problem.Convert(isLeaving ? at : far), b = problem.Convert(isLeaving ? far : at);
+      EXPECT_LT(checker.TestConfigurations(*a, *b), Checker::Clash) << x << isLeaving;
+      EXPECT_LT(checker.FastTestConfigurations(*a, *b), Checker::Clash) << x << isLeaving;
+    }
+    EXPECT_EQ(checker.TestConfigurations(*problem.Convert(far), *problem.Convert(beyond)), Checker::Clash);
+  }
+  EXPECT_EQ(checker.TestConfigurations(*problem.Convert(Shift(-3, -5, 0)), *problem.Convert(beyond)),
+            Checker::Clash);
 }
 
 TEST_F(Assembly, BoxesAndPlacementsAreSeenInTheSpaceOfTheProblem) {
