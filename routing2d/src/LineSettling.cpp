@@ -91,10 +91,12 @@ void LineSettling::ShareRoom(const std::vector<int>& lines) {
     }
     isTight = false;
     for (TightPlace& place : _places) {
-      if (place.excess <= 0 || place.share == 0) continue;
-      const Bound &low = _lowest[place.worst], &high = _highest[place.worst];
-      place.share = std::max(0.0, (high.start - low.start) / (low.distances - high.distances));
+      if (place.excess <= 0) continue;
       place.excess = 0;
+      const Bound &low = _lowest[place.worst], &high = _highest[place.worst];
+      const double share = std::max(0.0, (high.start - low.start) / (low.distances - high.distances));
+      if (share >= place.share) continue;  // the bounds meet as well as their rounding lets them
+      place.share = share;
       isTight = true;
     }
   }

@@ -157,12 +157,10 @@ std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, doub
   const auto aside = FindPlace(axis, from, to, {position, _distance}, end);
   if (!aside) return std::nullopt;
 
-  Polyline moved(5);
-  for (QORMathPoint2D& point : moved) point = line[0];
+  Polyline moved(4, line[0]);
   moved[1][axis] = moved[2][axis] = *jog;
   moved[2][across] = moved[3][across] = *aside;
   moved[3][axis] = turn;
-  moved.pop_back();
   moved.insert(moved.end(), line.begin() + 2, line.end());
   return moved;
 }
