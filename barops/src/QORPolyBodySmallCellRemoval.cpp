@@ -219,22 +219,31 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
   HRESULT CollapseEdge(QORPolyEdge& edge) {
     const QORPolyVertex *const start = edge.GetStartVertex(), *const end = edge.GetEndVertex();
     const bool startIsWeaker = start && end && Poly::GetValence(start) < Poly::GetValence(end);
-    const QORIPolyCurve* const curve = Poly::GetCurve(&edge);
-    if (!curve) return E_FAIL;
-    while (HasInnerVertex(*curve))
-      if (const HRESULT result = Poly::MergeCurveVertices(_body, &edge, curve->GetFirstVertex());
-          FAILED(result))
-        return result;
+    if (!Poly::GetCurve(&edge)) return E_FAIL;
 
     Remember(&edge);
     if (_observer) _observer->PrepareToCollapse(edge);
-    const HRESULT result = Poly::MergeCurveVertices(
-        _body, &edge, startIsWeaker ? curve->GetLastVertex() : curve->GetFirstVertex());
+    const HRESULT result = MergeBars(edge, startIsWeaker);
     if (_observer) _observer->ReactToCollapse();
     if (FAILED(result) || !GetSurvivor()) return result;
     for (QORPolyEdge* const changed : GetSurvivor()->GetEdges())
       if (double* const length = _candidates.Find(changed)) *length = LengthOf(*changed);
     return OpenLoops(*GetSurvivor());
+  }
+
+  /// Merges the bars of the edge one after the other, the last one into the end of its curve if so wanted. A
+  /// merge can also take faces away, and with them the edge or the curve that it had there.
+  HRESULT MergeBars(QORPolyEdge& edge, bool keepsEnd) {
+    _merged = &edge;
+    for (bool isLast = false; _merged && !isLast;) {
+      const QORIPolyCurve* const curve = Poly::GetCurve(_merged);
+      if (!curve) return E_FAIL;
+      isLast = !HasInnerVertex(*curve);
+      const int kept = isLast && keepsEnd ? curve->GetLastVertex() : curve->GetFirstVertex();
+      if (const HRESULT result = Poly::MergeCurveVertices(_body, _merged, kept); FAILED(result))
+        return result;
+    }
+    return S_OK;
   }
 
   /// Cuts each edge that leaves the vertex and comes back to it; what is short becomes a candidate.
@@ -258,13 +267,17 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
     return S_OK;
   }
 
-  void PrepareToDeleteEdge(QORPolyBody&, QORPolyEdge& edge) override { _candidates.Remove(&edge); }
+  void PrepareToDeleteEdge(QORPolyBody&, QORPolyEdge& edge) override {
+    _candidates.Remove(&edge);
+    if (_merged == &edge) _merged = nullptr;
+  }
 
   QORPolyBody& _body;
   Observer* const _observer;
   const double _length;  ///< of the longest edge that goes
   const bool _takesVolumes;
   Poly::Map<QORPolyEdge*, double> _candidates;  ///< with their lengths
+  QORPolyEdge* _merged = nullptr;               ///< whose bars are merged, until it is deleted
 };
 
 std::unique_ptr<QORPolyBodySmallCellRemoval::Observer> QORPolyBodySmallCellRemoval::New(

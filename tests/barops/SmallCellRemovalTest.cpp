@@ -92,6 +92,18 @@ TEST(SmallCellRemoval, WhatHasToStayStays) {
   EXPECT_EQ(run(*seamed, 30000), S_FALSE);  // two loops and a seam
 }
 
+/// Its curves lose their faces before they are merged to the end.
+TEST(SmallCellRemoval, ACrumbGoesWithItsFaces) {
+  const test::Soup crumb{{{0, 0, 0}, {2e-4, 0, 0}, {2e-4, 0, 1e-4}, {1e-4, 0, 1e-4}},
+                         {{1, 2, 0}, {1, 0, 3}, {3, 0, 2}}};
+  const test::Soup soup = test::Together({crumb, test::Box({5, 0, 0}, {15, 10, 10})});
+  std::vector<int> faces(soup.triangles.size(), 1);
+  std::fill_n(faces.begin(), 3, 0);
+  const auto body = test::MakeBody(soup, faces);
+  EXPECT_GE(QORPolyBodySmallCellRemoval(QORGetDefaultTolerance(), nullptr).Run(*body), S_OK);
+  EXPECT_NEAR(test::Volume(test::ToSoup(*body)), 1000, 1e-9);
+}
+
 /// All edges are small here, so this goes on until the rules stop it.
 TEST(SmallCellRemoval, TinyBodiesStayClosed) {
   test::Random random(12);
