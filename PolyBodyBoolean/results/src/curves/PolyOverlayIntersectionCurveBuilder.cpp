@@ -151,7 +151,7 @@ HRESULT IntersectionCurveBuilder::BuildChain(Chain chain, double resolution) {
   const auto leavesVertex = [&](const QORPolyOverlayPoint* point) {
     return GetOwnSide(point).GetPosition().DistanceTo(GetOwnSide(chain.points[0]).GetPosition()) > resolution;
   };
-  if (std::none_of(chain.points.begin(), chain.points.end(), leavesVertex)) return S_FALSE;
+  if (last == 1 || std::none_of(chain.points.begin(), chain.points.end(), leavesVertex)) return S_FALSE;
   const std::size_t middle = (last + 1) / 2;
   const HRESULT code = BuildChainEdge(chain, 0, middle);
   return FAILED(code) ? code : BuildChainEdge(chain, middle, last);
