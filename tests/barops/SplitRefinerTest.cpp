@@ -272,6 +272,13 @@ TEST(SplitRefiner, AManagerChoosesAndHearsOfTheNewVertex) {
   EXPECT_EQ(Poly::GetNbFacets(*body), 48);
 }
 
+TEST(SplitRefiner, BarsWithoutANumberBetweenTheirEndsStay) {
+  const test::Soup farAway{{{1e16, 0, 0}, {1e16 + 2, 0, 0}, {1e16, 2, 0}}, {{0, 1, 2}}};
+  const auto body = test::MakeBody(farAway, {0});
+  EXPECT_EQ(Refiner(0.8, true, nullptr).Run(*body), S_OK);
+  EXPECT_LT(Poly::GetNbFacets(*body), 10);
+}
+
 TEST(SplitRefiner, SenselessLengthsAreRefused) {
   const auto body = test::MakeBlock({1, 1, 1});
   for (const double length : {0.0, -1.0, std::nan("")})

@@ -1,6 +1,5 @@
 #include "QORPolyBodySplitRefiner.h"
 
-#include <chrono>
 #include <optional>
 
 #include "BarOpsBarEditor.h"
@@ -56,24 +55,16 @@ class Progress {
  public:
   explicit Progress(QORProgressCallback* callback) : _callback(callback) {}
 
-  /// Asks the callback, once a second.
-  bool MayGoOn() {
+  /// Returns false when the caller wants the refiner to stop.
+  bool Report(int nbWaiting) {
     if (!_callback) return true;
-    const auto second =
-        std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - _start).count();
-    return std::exchange(_lastSecond, second) == second || _callback->SetProgress(_percent, 100.0);
-  }
-  void Report(int nbWaiting) {
-    if (!_callback) return;
     _mostWaiting = std::max(_mostWaiting, nbWaiting);
     _percent = std::max(_percent, (1.0 - static_cast<double>(nbWaiting) / _mostWaiting) * 100.0);
-    _callback->SetProgress(_percent, 100.0);
+    return _callback->SetProgress(_percent, 100.0);
   }
 
  private:
   QORProgressCallback* _callback;
-  std::chrono::steady_clock::time_point _start = std::chrono::steady_clock::now();
-  std::chrono::seconds::rep _lastSecond = 0;
   int _mostWaiting = 0;
   double _percent = 0;
 };
@@ -99,10 +90,9 @@ class QORPolyBodyBarSplitDriver {
     HRESULT result = FillCellIndexMap(_body, _comparer.cellIndices);
     if (SUCCEEDED(result)) result = BarOps::FillCacheFromBody(_body, _manager, _cache, source);
     Progress progress(_settings.progress.get());
-    while (SUCCEEDED(result) && _cache.Size() > 0 && progress.MayGoOn()) {
+    while (SUCCEEDED(result) && _cache.Size() > 0) {
       const Bar_Data* const bar = FindNextBar();
-      if (!bar) break;
-      progress.Report(_cache.Size());
+      if (!bar || !progress.Report(_cache.Size())) break;
       result = Split(*bar);
     }
     return result;
@@ -115,11 +105,21 @@ class QORPolyBodyBarSplitDriver {
     while (const Bar_Data* const bar = _queue.Last().Get()) {
       bool remove = true;
       if (_settings.filters->IsEligibleBarToSplit(*bar, noneIsLocked, &remove) &&
-          !(_goesByLength && OnlyFlattens(*bar)))
+          !(_goesByLength && (OnlyFlattens(*bar) || !CanBeHalved(*bar))))
         return _manager.FindPriorityBar(_queue.Last(), *_settings.filters);
       BarOps::RemoveBarData(bar, _cache, true);
     }
     return nullptr;
+  }
+
+  /// Returns false if rounding moves the bar's middle by half the way to an end, or more. Far from the origin
+  /// numbers lie that far apart, and then splits would go on without making bars short.
+  static bool CanBeHalved(const Bar_Data& bar) {
+    QORMathPoint first, second;
+    if (!BarOps::GetEnds(bar, first, second)) return true;
+    const QORMathVector half = (second - first) * 0.5;
+    const QORMathPoint middle = first + half;
+    return 2 * ((middle - first) - half).Norm() < half.Norm();
   }
 
   /// Whether the bar is a short side of a flat triangle. As the longest bar that waits, it is that only if
