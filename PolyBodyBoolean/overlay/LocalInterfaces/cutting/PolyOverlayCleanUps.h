@@ -34,6 +34,8 @@ HRESULT RemoveIsolatedVertex(QORPolyBodyOverlay& overlay);
 /// out of play.
 HRESULT CheckFaceMesh(QORPolyOverlayFace* face, bool verbose);
 HRESULT CheckOperandFaceMeshes(QORPolyBodyOverlay& overlay, int operandIndex, bool verbose);
+/// Leaves one triangle of those that have the same three vertices, with the sum of their jumps.
+HRESULT RemoveDuplicateTriangles(QORPolyOverlayFace* face);
 /// Adds the jumps of all triangles that have the same vertices as one of the given ones to that one, and
 /// removes them.
 HRESULT RemoveDuplicateTriangles(QORPolyOverlayFace* face, std::span<const int> triangles,

@@ -1,5 +1,9 @@
 #include "PolyOverlayCleanUps.h"
 
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstdint>
 #include <vector>
 
 #include "PolyIndexLoops.h"
@@ -48,20 +52,45 @@ class RedundantSegments : public ScopedObserver {
   KeySet<QORPolyOverlaySegment*> segments;
 };
 
-/// Returns the triangles that have their corners in common with another one of the face, in ascending order.
+/// Returns the first of each group of triangles that have the same corners, in ascending order.
 std::vector<int> FindTwins(const QORPolyOverlayFace* face) {
   const QORPolyMeshImpl& mesh = *face->mesh;
-  return Poly::Gather<int>(mesh.GetMaxTriangleIndex(), face->GetOverlay().GetThreadMode(),
-                           [&](int i, std::vector<int>& twins) {
-                             int corners[3], others[3];
-                             if (FAILED(mesh.GetTriangle(i + 1, corners))) return;
-                             for (const int other : GetTrianglesAtBar(face, corners[0], corners[1])) {
-                               if (other == i + 1 || FAILED(mesh.GetTriangle(other, others))) continue;
-                               if (std::find(others, others + 3, corners[2]) == others + 3) continue;
-                               twins.push_back(i + 1);
-                               break;
-                             }
-                           });
+  // Triangles whose hashes share a bit with no other, nearly all of them, need no further look.
+  constexpr std::size_t BitsPerTriangle = 16;
+  const int shift = std::countl_zero(BitsPerTriangle * (mesh.GetNbTriangles() + 4));
+  std::vector<bool> isMet(std::size_t{1} << (64 - shift)), isShared;
+  const auto forEachTriangle = [&](auto visit) {
+    const auto mix = [](int vertex) {
+      const std::uint64_t product = vertex * 0x9e3779b97f4a7c15u;
+      return product ^ product >> 32;
+    };
+    for (int triangle = 1, last = mesh.GetMaxTriangleIndex(); triangle <= last; ++triangle)
+      if (std::array<int, 3> corners; SUCCEEDED(mesh.GetTriangle(triangle, corners.data())))
+        visit(triangle, corners,
+              ((mix(corners[0]) + mix(corners[1]) + mix(corners[2])) * 0x9e3779b97f4a7c15u) >> shift);
+  };
+  forEachTriangle([&](int, const auto&, std::size_t bit) {
+    if (isMet[bit]) {
+      isShared.resize(isMet.size());
+      isShared[bit] = true;
+    }
+    isMet[bit] = true;
+  });
+  if (isShared.empty()) return {};
+
+  std::vector<std::pair<std::array<int, 3>, int>> suspects;
+  forEachTriangle([&](int triangle, std::array<int, 3>& corners, std::size_t bit) {
+    if (!isShared[bit]) return;
+    std::ranges::sort(corners);
+    suspects.emplace_back(corners, triangle);
+  });
+  std::ranges::sort(suspects);
+  std::vector<int> twins;
+  for (std::size_t i = 1; i < suspects.size(); ++i)
+    if (suspects[i].first == suspects[i - 1].first && (i == 1 || suspects[i].first != suspects[i - 2].first))
+      twins.push_back(suspects[i - 1].second);
+  std::ranges::sort(twins);
+  return twins;
 }
 
 }  // namespace
@@ -135,10 +164,13 @@ HRESULT RemoveIsolatedVertex(QORPolyBodyOverlay& overlay) {
   return S_OK;
 }
 
-HRESULT CheckFaceMesh(QORPolyOverlayFace* face, bool) {
+HRESULT RemoveDuplicateTriangles(QORPolyOverlayFace* face) {
   KeySet<int> removed;
-  if (const HRESULT code = RemoveDuplicateTriangles(face, FindTwins(face), removed); FAILED(code))
-    return code;
+  return RemoveDuplicateTriangles(face, FindTwins(face), removed);
+}
+
+HRESULT CheckFaceMesh(QORPolyOverlayFace* face, bool) {
+  if (const HRESULT code = RemoveDuplicateTriangles(face); FAILED(code)) return code;
 
   QORPolyMeshChecker checker(*face->GetOverlay().GetArithmetic());
   if (const HRESULT code = checker.Run(*face->mesh, face->GetOverlay().GetThreadMode()); FAILED(code))

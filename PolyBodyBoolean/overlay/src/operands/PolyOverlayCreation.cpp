@@ -4,7 +4,10 @@
 #include <cmath>
 #include <optional>
 
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayRelativeTransformation.h"
+#include "QORAssert.h"
+#include "QORMathConstants.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBodyQueries.h"
@@ -23,6 +26,12 @@ bool IsFinite(const QORMathTransformation& transformation) {
   double coefficients[12];
   transformation.GetCoefficients(coefficients);
   return std::ranges::all_of(coefficients, [](double value) { return std::isfinite(value); });
+}
+
+/// Beyond that, areas and volumes no longer fit into numbers.
+bool IsWithinReach(const QORMathPoint& point) {
+  return std::abs(point.x) <= QORMathInfinite && std::abs(point.y) <= QORMathInfinite &&
+         std::abs(point.z) <= QORMathInfinite;
 }
 
 /// Tells the arithmetic how large coordinates get, and puts the box on its grid.
@@ -73,7 +82,7 @@ HRESULT ComputeOverlayRange(std::shared_ptr<QORPolyBodyOverlayOptions> options,
     operand.transformation = placements[i] == QORMathTransformation() ? nullptr : &placements[i];
     QORPolyGetBoundingBox(*operand.body, operand.transformation, box);
   }
-  if (!box.IsEmpty() && !(box.GetLow().IsFinite() && box.GetHigh().IsFinite())) return E_FAIL;
+  if (!box.IsEmpty() && !(IsWithinReach(box.GetLow()) && IsWithinReach(box.GetHigh()))) return E_FAIL;
   FitArithmetic(*arithmetic, *options, box);
 
   overlay = std::make_shared<QORPolyBodyOverlay>(std::move(options), box, std::move(arithmetic));
@@ -101,6 +110,12 @@ void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly) {
       if (const std::optional<int> multiplicity = GetMultiplicity(
               *face->GetPolyFace(), volumesOnly && operand->dimensions != QORPolyOverlayOperand::Solids))
         face->jump[operand->index] = *multiplicity;
+  // Each of many equal triangles would be cut along all others.
+  for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
+    for (QORPolyOverlayFace* const face : operand->faces) {
+      [[maybe_unused]] const HRESULT code = RemoveDuplicateTriangles(face);
+      QOR_ASSERT(SUCCEEDED(code));
+    }
 }
 
 }  // namespace PolyOverlay
