@@ -75,6 +75,15 @@ if(sources)
   qor_use_precompiled(examples_tests qor_test_headers)
   gtest_discover_tests(examples_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
 endif()
+
+# Programs that go through the whole library.
+file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/safety/*.cpp)
+add_executable(safety_tests ${sources})
+target_include_directories(safety_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests/support)
+target_link_libraries(safety_tests PRIVATE qorpoly::qorpoly GTest::gtest_main)
+qor_use_precompiled(safety_tests qor_test_headers)
+gtest_discover_tests(safety_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
+
 add_test(NAME example_manners COMMAND ${CMAKE_COMMAND} -DBIN=${CMAKE_RUNTIME_OUTPUT_DIRECTORY} -DSOURCE=${PROJECT_SOURCE_DIR}/examples
                                       -DWORK=${PROJECT_BINARY_DIR}/manners -P ${PROJECT_SOURCE_DIR}/tests/examples/manners.cmake)
 # What an example must do when it is run stands in examples/tests.cmake.

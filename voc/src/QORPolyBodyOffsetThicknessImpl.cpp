@@ -8,6 +8,7 @@
 #include "QORPolyBodyBoundingEdgesChecker.h"
 #include "QORPolyBodyBoundingEdgesCreator.h"
 #include "QORPolyBodyChecker.h"
+#include "QORPolyBodyCheckpoint.h"
 #include "QORPolyBodyCopier.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyEdits.h"
@@ -15,7 +16,6 @@
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyUnaryObserver.h"
 #include "QORPolyMathSurfaceSupport.h"
-#include "ZULTkCompatCtx.h"
 
 using Poly::ThrowExceptionHR;
 using Poly::ThrowIfFailed;
@@ -55,13 +55,11 @@ HRESULT QORPolyBodyOffsetThicknessImpl::Run(const QORPolyBody& body,
     const QORPolyBodyOperandInfo operand{const_cast<QORPolyBody*>(&body), transformation, 0};
     observer->Begins(QORPolyBodyNaryObserver::Operands(&operand, 1));
   }
-  return ZULTkCompatCtx::Run([&]() -> HRESULT {
-    try {
-      return Build(transformation);
-    } catch (const Poly::ExceptionHR& exception) {
-      return exception.code;
-    }
-  });
+  try {
+    return Build(transformation);
+  } catch (const Poly::ExceptionHR& exception) {
+    return exception.code;
+  }
 }
 
 HRESULT QORPolyBodyOffsetThicknessImpl::Build(const QORMathTransformation* transformation) {
@@ -79,10 +77,13 @@ HRESULT QORPolyBodyOffsetThicknessImpl::Build(const QORMathTransformation* trans
   }
 
   const auto result = _result ? _result : QORPolyBody::NewNative(_input->HasVolumeList());
+  QORPolyBodyCheckpoint checkpoint(*result);
   ThrowIfFailed(QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*_shell, transformation, *result));
   _result = result;
   ReportFiliation(transformation && transformation->IsReflection());
-  return SetDomainDimension();
+  const HRESULT code = SetDomainDimension();
+  checkpoint.Keep();
+  return code;
 }
 
 HRESULT QORPolyBodyOffsetThicknessImpl::SetDomainDimension() {

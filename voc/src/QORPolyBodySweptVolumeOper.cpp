@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <new>
 
 #include "PolyExceptionHR.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -13,7 +12,6 @@
 #include "QORPolyBodyRayCastingIntersection.h"
 #include "QORPolyBodyRayCastingOper.h"
 #include "QORPolyComputeTriangleNormal.h"
-#include "ZULTkCompatCtx.h"
 
 using Poly::ThrowIfFailed;
 
@@ -40,10 +38,8 @@ void QORPolyBodySweptVolumeOper::ReleasePositions() { _placements = {}, _layers 
 HRESULT QORPolyBodySweptVolumeOper::SetPositions(unsigned count, const QORMathTransformation* placements) {
   ReleasePositions();
   if (!placements || count == 0) return E_INVALIDARG;
-  return ZULTkCompatCtx::Run([&] {
-    _placements.assign(placements, placements + count);
-    return S_OK;
-  });
+  _placements.assign(placements, placements + count);
+  return S_OK;
 }
 
 HRESULT QORPolyBodySweptVolumeOper::SetPositions(const PositionLayers& layers) {
@@ -55,8 +51,7 @@ HRESULT QORPolyBodySweptVolumeOper::SetPositions(const PositionLayers& layers) {
 HRESULT QORPolyBodySweptVolumeOper::GetPositions(unsigned& count, QORMathTransformation*& placements) const {
   if (placements || _placements.empty()) return E_INVALIDARG;
   count = 0;
-  placements = new (std::nothrow) QORMathTransformation[_placements.size()];
-  if (!placements) return E_OUTOFMEMORY;
+  placements = new QORMathTransformation[_placements.size()];
   std::copy(_placements.begin(), _placements.end(), placements);
   count = static_cast<unsigned>(_placements.size());
   return S_OK;

@@ -4,7 +4,6 @@
 #include "QORPolyMeshCheckpoint.h"
 #include "QORPolyMeshImpl.h"
 #include "QORechHandle.h"
-#include "ZULTkCompatCtx.h"
 
 HRESULT QORPolyBodyVOCOper::GetResult(QORIPolyMesh*& result) const {
   if (result) return E_INVALIDARG;
@@ -39,21 +38,21 @@ HRESULT QORPolyBodyVOCOper::BuildResult(int tableFactor, const Computation& comp
   if (_mesh == _result) return E_INVALIDARG;
   _nbVertices = _mesh->GetNbVertices();
   _nbTriangles = _mesh->GetNbTriangles();
-  const HRESULT result = ZULTkCompatCtx::Run([&]() -> HRESULT {
-    try {
-      if (!_result) Poly::ThrowIfFailed(CreateEmptyResult());
-      QORPolyMeshCheckpoint checkpoint(*_result, false);
-      _builder.SetMesh(_result.get());
-      _builder.SetHashTable(tableFactor * _nbVertices);
-      const HRESULT code = computation();
-      if (SUCCEEDED(code)) checkpoint.Keep();
-      return code;
-    } catch (const Poly::ExceptionHR& exception) {
-      return exception.code;
-    }
-  });
-  _builder.SetMesh(nullptr);
-  return result;
+  struct Release {
+    ~Release() { builder.SetMesh(nullptr); }
+    QORPolyBuildMeshOper& builder;
+  } const release{_builder};
+  try {
+    if (!_result) Poly::ThrowIfFailed(CreateEmptyResult());
+    QORPolyMeshCheckpoint checkpoint(*_result, false);
+    _builder.SetMesh(_result.get());
+    _builder.SetHashTable(tableFactor * _nbVertices);
+    const HRESULT code = computation();
+    if (SUCCEEDED(code)) checkpoint.Keep();
+    return code;
+  } catch (const Poly::ExceptionHR& exception) {
+    return exception.code;
+  }
 }
 
 HRESULT QORPolyBodyVOCOper::CreateEmptyResult() {

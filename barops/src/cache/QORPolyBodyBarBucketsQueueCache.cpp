@@ -102,9 +102,11 @@ Bar_Data* Cache::Add(Bar_Data* bar) {
     Free(bar);
     return queued;
   }
-  if (FAILED(_lookup.Insert(KeyOf(*bar), bar))) {
+  try {
+    _lookup.Insert(KeyOf(*bar), bar);
+  } catch (...) {
     _queue->Remove(bar);
-    throw std::bad_alloc();
+    throw;
   }
   Tell(&Observer::ReactToAddBar, *bar);
   return bar;

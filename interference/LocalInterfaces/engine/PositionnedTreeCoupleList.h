@@ -36,7 +36,7 @@ class PositionnedTreeCoupleList {
       if (!_countIndices.Locate(object.tree, object.countIndex)) {
         object.countIndex = static_cast<int>(_pending.size());
         _pending.emplace_back(0);
-        if (FAILED(_countIndices.Insert(object.tree, object.countIndex))) throw std::bad_alloc();
+        _countIndices.Insert(object.tree, object.countIndex);
       }
       ++_pending[object.countIndex];
     }

@@ -4,7 +4,7 @@
 
 void QORPolyInterfFaceTriangleSets::Add(const Triangle& triangle) {
   if (Contains(triangle)) return;
-  if (FAILED(_sets.Insert(triangle.mesh, {}))) throw std::bad_alloc();
+  _sets.Insert(triangle.mesh, {});
   _sets.Find(triangle.mesh)->push_back(&triangle);
   _box.AddInside(triangle.box);
   ++_count;

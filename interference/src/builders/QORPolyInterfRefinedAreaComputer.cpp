@@ -128,7 +128,7 @@ void QORPolyInterfRefinedAreaComputer::Reset() {
 
 QORPolyInterfRefinedAreaComputer::Entry& QORPolyInterfRefinedAreaComputer::GetEntry(
     int side, const Triangle& triangle) {
-  if (FAILED(_entries[side].Insert(&triangle, {}))) throw std::bad_alloc();
+  _entries[side].Insert(&triangle, {});
   return *_entries[side].Find(&triangle);
 }
 

@@ -16,9 +16,7 @@ void CrossedSurface::Start(QORPolyInterfDecoratedPolyBody& body, double paramete
 }
 
 unsigned CrossedSurface::AddVertex(const Triangle& triangle, int corner) {
-  if (FAILED(_vertices.Insert(triangle.mesh->GetCorners(triangle)[corner],
-                              {triangle.mesh, triangle.vertices[corner]})))
-    throw std::bad_alloc();
+  _vertices.Insert(triangle.mesh->GetCorners(triangle)[corner], {triangle.mesh, triangle.vertices[corner]});
   return FindVertex(triangle, corner);
 }
 

@@ -134,7 +134,7 @@ QORPolyInterferenceDecoratedSurface* QORPolyInterfDecoratedPolyBody::GetCorrespo
     auto made = QORPolyInterferenceDecoratedSurface::CreateSurface(*this, leaf, computeNormals, false, face);
     if (!made) return nullptr;
     surface = made.get();
-    if (FAILED(_surfaces.Insert(&leaf, std::move(made)))) throw std::bad_alloc();
+    _surfaces.Insert(&leaf, std::move(made));
   }
   QORPolyInterferenceDecoratedMesh* const mesh = surface->CastAsDecoMesh();
   if (computeNormals && mesh && !mesh->AreNormalsComputed()) mesh->ComputeNormals();

@@ -29,7 +29,7 @@ QORPolyInterfDecoratedPolyBody* QORPolyInterfDecoratedTree::GetCorrespondingPoly
     const QORBVHNodeConst& node) {
   if (const auto* const known = _bodies.Find(&node)) return known->get();
   auto body = std::make_unique<QORPolyInterfDecoratedPolyBody>(node, *this, _chooser, _tolerance);
-  if (FAILED(_bodies.Insert(&node, std::move(body)))) throw std::bad_alloc();
+  _bodies.Insert(&node, std::move(body));
   return _bodies.GetValue(_bodies.Size() - 1).get();
 }
 

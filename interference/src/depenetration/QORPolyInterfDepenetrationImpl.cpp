@@ -4,7 +4,7 @@
 
 void QORPolyInterfDepenetrationImpl::AddVertex(int side, unsigned id, QORPolyVertex* vertex,
                                                QORPolyCell* support, const QORMathVector& vector) {
-  if (FAILED(_entries[side].Insert(vertex, {id, vertex, support, vector}))) throw std::bad_alloc();
+  _entries[side].Insert(vertex, {id, vertex, support, vector});
   Entry& entry = *_entries[side].Find(vertex);
   if (!entry.support || (support && support->GetDimension() < entry.support->GetDimension()))
     entry.support = support;

@@ -16,7 +16,7 @@ QORPolyInterfDecoratedTree& QORPolyInterfDescentThread::GetCorrespondingTree(
     const PositionnedTreeCouple::Object& object, QORPolyInterfDecoratedTreeMap& map) {
   if (!map.Contains(object.tree)) {
     auto made = std::make_unique<QORPolyInterfDecoratedTree>(*object.tree, object.id, _chooser, _tolerance);
-    if (FAILED(map.Insert(object.tree, std::move(made)))) throw std::bad_alloc();
+    map.Insert(object.tree, std::move(made));
   }
   QORPolyInterfDecoratedTree& tree = **map.Find(object.tree);
   tree.SetInputId(object.id);

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "ZULTkCompatCtx.h"
+#include "QORResult.h"
 
 namespace Poly {
 
@@ -15,10 +15,8 @@ HRESULT GrowTo(std::vector<Value>& values, int number) {
   const auto size = static_cast<std::size_t>(number);
   if (size <= values.size()) return S_OK;
   if (size - values.size() > LargestStep) return E_INVALIDARG;
-  return ZULTkCompatCtx::Run([&] {
-    values.resize(size);
-    return S_OK;
-  });
+  values.resize(size);
+  return S_OK;
 }
 
 }  // namespace Poly

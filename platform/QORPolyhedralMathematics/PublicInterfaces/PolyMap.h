@@ -10,12 +10,10 @@ class Map {
  public:
   explicit Map(Comparator comparator = {}) : _keys(std::move(comparator)) {}
 
-  /// S_FALSE for a key that is present: it keeps its value.
+  /// S_FALSE for a key that is present: it keeps its value. Throws std::bad_alloc, with nothing changed.
   HRESULT Insert(const Key& key, Value value) {
-    const HRESULT result = ZULTkCompatCtx::Run([&] {
-      if (_values.size() == _values.capacity()) _values.reserve(2 * _values.size() + 8);
-      return _keys.Insert(key);
-    });
+    if (_values.size() == _values.capacity()) _values.reserve(2 * _values.size() + 8);
+    const HRESULT result = _keys.Insert(key);
     if (result == S_OK) _values.push_back(std::move(value));
     return result;
   }

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "QORComparator.h"
-#include "ZULTkCompatCtx.h"
+#include "QORResult.h"
 
 namespace Poly {
 
@@ -18,17 +18,13 @@ class Set {
   explicit Set(Comparator comparator = {}) : _comparator(std::move(comparator)) {}
 
   /// S_OK for a new key, S_FALSE for one that is present, which stays as it is. Either way `held`, when
-  /// given, becomes the key in the set. Without memory nothing changes.
+  /// given, becomes the key in the set. Throws std::bad_alloc, with nothing changed.
   HRESULT Insert(const Key& key, const Key** held = nullptr) {
     const Key* present = Find(key);
     const HRESULT result = present ? S_FALSE : S_OK;
     if (!present) {
-      const HRESULT added = ZULTkCompatCtx::Run([&] {
-        if (2 * (_keys.size() + 1) > _slots.size()) Spread(2 * (_keys.size() + 1));
-        _keys.push_back(key);
-        return S_OK;
-      });
-      if (FAILED(added)) return added;
+      if (2 * (_keys.size() + 1) > _slots.size()) Spread(2 * (_keys.size() + 1));
+      _keys.push_back(key);
       _slots[Slot(key)] = Size();
       present = &_keys.back();
     }
@@ -64,12 +60,9 @@ class Set {
   }
   bool Contains(const Key& key) const { return Find(key) != nullptr; }
 
-  HRESULT Reserve(unsigned count) {
-    return ZULTkCompatCtx::Run([&] {
-      _keys.reserve(count);
-      if (2 * std::size_t{count} > _slots.size()) Spread(2 * std::size_t{count});
-      return S_OK;
-    });
+  void Reserve(unsigned count) {
+    _keys.reserve(count);
+    if (2 * std::size_t{count} > _slots.size()) Spread(2 * std::size_t{count});
   }
   /// Keeps the memory. The cost follows the number of keys, not the largest size that the set ever had.
   void RemoveAll() {

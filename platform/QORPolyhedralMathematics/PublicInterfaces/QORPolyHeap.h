@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "QORPolyHeapEvaluator.h"
-#include "ZULTkCompatCtx.h"
+#include "QORResult.h"
 
 /// Records of which the first is at hand at any time. Each can be changed or removed where it stands:
 /// positions count from 0, the first record's. The order of equal records depends on the calls alone.
@@ -22,12 +22,9 @@ class QORPolyHeap {
   const Record& operator[](int position) const { return _records[position]; }
 
   HRESULT Add(const Record& record) {
-    const HRESULT result = ZULTkCompatCtx::Run([&] {
-      _records.push_back(record);
-      return S_OK;
-    });
-    if (SUCCEEDED(result)) Settle(Size() - 1);
-    return result;
+    _records.push_back(record);
+    Settle(Size() - 1);
+    return S_OK;
   }
   /// Puts another record, or the same after a change, in the place of one, and finds its new position.
   HRESULT Replace(int position, const Record& record) {

@@ -348,12 +348,13 @@ int Widen(const QORBVHTree& tree, const QORBVHNodeConst& node,
 
 void QORBVHTree::MakeWideNodes() const {
   std::call_once(_wideMade, [this] {
+    std::vector<QORBVHWideNode> nodes;
     std::vector<const QORBVHNodeConst*> tops;  // of the wide nodes
     if (GetRoot()) tops.push_back(GetRoot());
     for (std::size_t i = 0; i < tops.size(); ++i) {
       const QORBVHNodeConst* below[QORBVHWideNode::Width];
       const int count = Widen(*this, *tops[i], below);
-      QORBVHWideNode& wide = _wide.emplace_back();
+      QORBVHWideNode& wide = nodes.emplace_back();
       for (int k = 0; k < QORBVHWideNode::Width; ++k) {
         for (int axis = 0; axis < 3; ++axis) {
           wide.sides[0][axis][k] = k < count ? below[k]->GetBox().low[axis] : HUGE_VALF;
@@ -365,6 +366,7 @@ void QORBVHTree::MakeWideNodes() const {
         if (k < count && !below[k]->IsLeaf()) tops.push_back(below[k]);
       }
     }
+    _wide = std::move(nodes);
     _hasWide.store(true, std::memory_order_release);
   });
 }

@@ -120,8 +120,11 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
     return cell && cell->GetBody() == this;
   }
   friend class Poly::Bodies::BodySurgery;
+  friend class QORPolyBodyCheckpoint;
   friend class QORPolyBodyCopier;
   // These tell no observer.
+  /// Deletes all cells but the first ones of each kind, which must not know the others.
+  void DropCells(std::size_t nbVolumes, std::size_t nbFaces, std::size_t nbEdges, std::size_t nbVertices);
   QORPolyVertex* NewVertex();
   QORPolyEdge* NewEdge(QORPolyVertex* start, QORPolyVertex* end);
   bool CanBorder(const QORPolyFace* face, QORIPolyCurve* curve) const;

@@ -114,13 +114,20 @@ zul::SharedPtr<QORPolyBody> QORPolyBody::NewNative(bool withVolumes) {
   return body;
 }
 
-QORPolyBody::~QORPolyBody() {
-  for (const QORPolyEdge* const edge : _edges)
-    for (const auto& use : edge->_uses) BodySurgery::Abandon(use.curve.get(), *edge);
-  for (QORPolyVolume* const volume : _volumes) delete volume;
-  for (QORPolyFace* const face : _faces) delete face;
-  for (QORPolyEdge* const edge : _edges) delete edge;
-  for (QORPolyVertex* const vertex : _vertices) delete vertex;
+QORPolyBody::~QORPolyBody() { DropCells(0, 0, 0, 0); }
+
+void QORPolyBody::DropCells(std::size_t nbVolumes, std::size_t nbFaces, std::size_t nbEdges,
+                            std::size_t nbVertices) {
+  for (std::size_t i = nbEdges; i < _edges.size(); ++i)
+    for (const auto& use : _edges[i]->_uses) BodySurgery::Abandon(use.curve.get(), *_edges[i]);
+  const auto drop = [](auto& cells, std::size_t first) {
+    for (std::size_t i = first; i < cells.size(); ++i) delete cells[i];
+    cells.resize(first);
+  };
+  drop(_volumes, nbVolumes);
+  drop(_faces, nbFaces);
+  drop(_edges, nbEdges);
+  drop(_vertices, nbVertices);
 }
 
 // ---- building ----

@@ -3,6 +3,7 @@
 #include "BodySurgery.h"
 #include "GeometryCopier.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyCheckpoint.h"
 #include "QORPolyBodyCopierIndicesObserver.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -29,14 +30,14 @@ class QORPolyBodyCopier::CellCopier {
   bool Run(const Filter* filter, bool keepsTags) {
     _filter = filter;
     _keepsTags = keepsTags;
+    QORPolyBodyCheckpoint checkpoint(_body);
     if (!AddAll(_source.GetFaces()) || !AddAll(_source.GetVertices()) || !AddAll(_source.GetEdges()) ||
-        (_body.HasVolumeList() && !AddAll(_source.GetVolumes()))) {
-      DeleteTwins();
+        (_body.HasVolumeList() && !AddAll(_source.GetVolumes())))
       return false;
-    }
     if (keepsTags) _body._lastTag = _source._lastTag;
     if (_indices) RecordIndices();
     if (_observer) TellOrigins();
+    checkpoint.Keep();
     return true;
   }
 
@@ -132,20 +133,6 @@ class QORPolyBodyCopier::CellCopier {
     for (const QORPolyVertex* const vertex : volume.GetVertices())
       _body.VolumeAddVertex(twin, TwinOf(vertex));
     return true;
-  }
-
-  /// Volumes never fail, so none has been made.
-  void DeleteTwins() {
-    for (const int dimension : {1, 0, 2})
-      for (auto twin = _twins[dimension].rbegin(); twin != _twins[dimension].rend(); ++twin) {
-        if (!*twin) continue;
-        if (QORPolyEdge* edge = (*twin)->CastToEdge())
-          _body.DeleteEdge(edge);
-        else if (QORPolyVertex* vertex = (*twin)->CastToVertex())
-          _body.DeleteVertex(vertex);
-        else if (QORPolyFace* face = (*twin)->CastToFace())
-          _body.DeleteFace(face);
-      }
   }
 
   // ---- telling ----

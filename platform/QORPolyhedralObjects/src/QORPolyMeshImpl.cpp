@@ -55,15 +55,15 @@ std::vector<zul::SharedPtr<QORIPolyLayer>> GetAllLayers(const QORIPolyMesh& mesh
 }  // namespace
 
 QORPolyMeshImpl* QORPolyMeshImpl::New(int /*precision*/, bool normals, bool uv) {
-  auto* const mesh = new QORPolyMeshImpl;
+  auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(new QORPolyMeshImpl);
   if (normals) AddNewLayer<QORMathVector>(*mesh, Poly::LayerClass::VertexNormal);
   if (uv) AddNewLayer<QORMathPoint2D>(*mesh, Poly::LayerClass::VertexUV);
-  return mesh;
+  return mesh.Detach();
 }
 
 QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed) {
   if (!source) return nullptr;
-  auto* const mesh = new QORPolyMeshImpl;
+  auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(new QORPolyMeshImpl);
   if (const auto* const same = dynamic_cast<const QORPolyMeshImpl*>(source)) {
     mesh->_triangles = CopyWithRoom(same->_triangles);
     mesh->_positions = CopyWithRoom(same->_positions);
@@ -93,7 +93,7 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
         normals->Set(vertex, -normal);
       }
   }
-  return mesh;
+  return mesh.Detach();
 }
 
 HRESULT QORPolyMeshImpl::AddVertexNormalLayer() {

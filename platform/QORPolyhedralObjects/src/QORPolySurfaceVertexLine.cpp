@@ -18,12 +18,13 @@ QORPolySurfaceVertexLine* QORPolySurfaceVertexLine::New(const QORPolySurfaceVert
                                                         QORIPolySurface* surface,
                                                         const QORPolySurfaceVertexLine* sibling) {
   if (!surface) return nullptr;
-  auto* const line = new QORPolySurfaceVertexLine(
-      sibling ? sibling->_rows : zul::SharedPtr<QORPolyCurveRows>::Attach(source._rows->NewUnfilledCopy()));
+  std::vector<int> vertices = source._vertices;
+  auto line = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(new QORPolySurfaceVertexLine(
+      sibling ? sibling->_rows : zul::SharedPtr<QORPolyCurveRows>::Attach(source._rows->NewUnfilledCopy())));
   line->_surface = surface;
-  line->_vertices = source._vertices;
+  line->_vertices = std::move(vertices);
   for (const int row : QORPolyCurveVertexIterator(source)) line->_rows->Fill(row);
-  return line;
+  return line.Detach();
 }
 
 QORPolySurfaceVertexLine::~QORPolySurfaceVertexLine() {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <new>
 
 #include "PolyOverlayKeys.h"
 #include "PolySet.h"
@@ -14,7 +13,7 @@ namespace PolyOverlay {
 /// queue.
 ///
 /// Most sets are short-lived and small: up to `NbInlineKeys` keys need no allocation. Pointers into the set
-/// end with the next insertion or removal. A lack of memory is thrown as std::bad_alloc.
+/// end with the next insertion or removal.
 template <class Key>
 class KeySet {
  public:
@@ -23,16 +22,16 @@ class KeySet {
   /// Returns S_OK for a new key and S_FALSE for one that is present. `held`, when given, then points to the
   /// key in the set.
   HRESULT Insert(const Key& key, const Key** held = nullptr) {
-    if (!_many.IsEmpty()) return Checked(_many.Insert(key, held));
+    if (!_many.IsEmpty()) return _many.Insert(key, held);
     if (const Key* present = Find(key)) {
       if (held) *held = present;
       return S_FALSE;
     }
     if (_nbFew == NbInlineKeys) {
-      Checked(_many.Reserve(4 * NbInlineKeys));
+      _many.Reserve(4 * NbInlineKeys);
       for (const Key& inlineKey : _few) _many.Insert(inlineKey);
       _nbFew = 0;
-      return Checked(_many.Insert(key, held));
+      return _many.Insert(key, held);
     }
     if (held) *held = &_few[_nbFew];
     _few[_nbFew++] = key;
@@ -59,7 +58,7 @@ class KeySet {
 
   /// Makes room for `count` keys in all.
   void Reserve(unsigned count) {
-    if (count > NbInlineKeys) Checked(_many.Reserve(count));
+    if (count > NbInlineKeys) _many.Reserve(count);
   }
   /// Keeps the memory.
   void RemoveAll() {
@@ -81,11 +80,6 @@ class KeySet {
   const Key* end() const { return begin() + Size(); }
 
  private:
-  static HRESULT Checked(HRESULT code) {
-    if (FAILED(code)) throw std::bad_alloc();
-    return code;
-  }
-
   // The keys are in one of the two, never in both.
   std::array<Key, NbInlineKeys> _few{};
   unsigned _nbFew = 0;

@@ -1,7 +1,5 @@
 #include "PolyOverlayExactVertexCache.h"
 
-#include <new>
-
 #include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
@@ -9,8 +7,10 @@ namespace PolyOverlay {
 using Poly::Exact::TaggedExplicitPoint;
 
 void ExactVertexCache::SetVertexPoint(int vertex, zul::SharedPtr<const Poly::Exact::Point> point) {
-  if (FAILED(point ? _points.Update(vertex, std::move(point)) : _points.Remove(vertex)))
-    throw std::bad_alloc();
+  if (point)
+    _points.Update(vertex, std::move(point));
+  else
+    _points.Remove(vertex);
 }
 
 TaggedExplicitPoint ExactVertexCache::GetVertexPoint(int vertex) const {

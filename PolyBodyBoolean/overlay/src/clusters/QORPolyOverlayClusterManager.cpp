@@ -84,7 +84,7 @@ Poly::SmallVector<QORPolyOverlayBar*, 4> GetBarsAcross(const QORPolyOverlayEleme
 template <class Map, class Cluster, class Member>
 void Enter(Map& clusters, const std::shared_ptr<Cluster>& cluster, Member* member) {
   cluster->members.Insert(member);
-  if (FAILED(clusters.Update(member, cluster))) throw std::bad_alloc();
+  clusters.Update(member, cluster);
 }
 
 /// Takes the element, which has been in no cluster, into one, or all members of the cluster that it is in.

@@ -12,7 +12,7 @@ void TipBarMap::AddBar(QORPolyOverlayBar* bar) {
   if (!bar->IsImplicit()) return;
   for (const QORPolyOverlayTip* const tip : bar->tip) {
     if (!tip) continue;
-    if (!_bars.Contains(tip) && FAILED(_bars.Insert(tip, {}))) throw std::bad_alloc();
+    _bars.Insert(tip, {});
     _bars.Find(tip)->AppendIfNew(bar);
   }
 }

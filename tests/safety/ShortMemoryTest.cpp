@@ -1,0 +1,127 @@
+// Lets one allocation after the other fail. This file replaces the allocator of the whole test program.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
+#include <new>
+
+#include "Bodies.h"
+#include "PolyThreadLimit.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyBVHTreeSet.h"
+#include "QORPolyBodyBoolean.h"
+#include "QORPolyBodyFromMeshBuilder.h"
+#include "QORPolyBodyRayCastingIntersection.h"
+#include "QORPolyBodyRayCastingOper.h"
+#include "QORPolyBodyThicknessOperator.h"
+
+namespace {
+
+using test::Body;
+
+int allocationsBeforeFailure = -1;  ///< below 0: none fails
+
+test::Triangles MakeBox(double low, double high) {
+  test::Triangles box;
+  box.AddBox({low, low, low}, {high - low, high - low, high - low});
+  return box;
+}
+
+Body MakeBody(const test::Triangles& triangles) {
+  return QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*test::MakeMesh(triangles));
+}
+
+int CountTriangles(const QORPolyBody& body) { return static_cast<int>(test::Describe(body).size()) / 12; }
+
+struct Case {
+  const char* name;
+  std::function<HRESULT()> run;
+  std::function<bool(bool hasFailed)> isRight;  ///< whether what the run has left behind is
+};
+
+TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
+  const Poly::ThreadLimit oneAfterTheOther(1);
+  const auto mesh = test::MakeMesh(MakeBox(0, 2));
+  const Body box = MakeBody(MakeBox(0, 2)), other = MakeBody(MakeBox(1, 3));
+  test::Triangles withoutLid = MakeBox(0, 2);
+  withoutLid.corners.resize(10);
+  const Body open = MakeBody(withoutLid);
+  QORPolyBody* made = nullptr;
+  Body built, output;
+  zul::SharedPtr<QORBVHTree> tree;
+  const auto countHits = [&] {
+    QORPolyBodyBVHTreeSet scene;
+    scene.AddTree(1, tree.get());
+    QORPolyBodyRayCastingOper rays(scene);
+    rays.SetFullResult(true);
+    QORPolyBodyRayCastingIntersection hits;
+    const HRESULT code = rays.CastRay({0.5, 0.7, -5}, {0, 0, 1}, hits);
+    int count = 0;
+    for (hits.Begin(); !hits.End(); ++hits) ++count;
+    return FAILED(code) ? -1 : count;
+  };
+  const Case cases[] = {
+      {"body of a mesh",
+       [&] {
+         return QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Discontinuities).Run(*mesh, built);
+       },
+       [&](bool hasFailed) { return hasFailed || CountTriangles(*built) == 12; }},
+      {"boolean",
+       [&] {
+         made = nullptr;
+         return QORPolyBodyBoolean().Run(*box, nullptr, *other, nullptr, QORPolyBoolean::eBooleanIntersection,
+                                         made);
+       },
+       [&](bool hasFailed) {
+         const Body result = Body::Attach(made);
+         return hasFailed ? !result : result && CountTriangles(*result) == 12;
+       }},
+      {"thickness into a body of the caller",
+       [&] {
+         output = QORPolyBody::NewNative();
+         QORPolyBodyThicknessOperator thickness;
+         thickness.SetThicknessValues(0.1, 0.1);
+         thickness.SetOutputPolyBody(output.get());
+         return thickness.Run(*open);
+       },
+       [&](bool hasFailed) {
+         return !output || hasFailed == (output->GetNbFaces() + output->GetNbVertices() == 0);
+       }},
+      {"rays at a tree that outlives the failure",
+       [&] {
+         tree = QORPolyBodyBVHTreeBuilder().Run(box.get());
+         return countHits() == 2 ? S_OK : E_FAIL;
+       },
+       [&](bool) { return !tree || countHits() == 2; }},
+  };
+  for (const auto& [name, run, isRight] : cases) {
+    int nbFailures = 0;
+    bool hasFailed = true;
+    for (int at = 0; hasFailed; at += 1 + at / 50, ++nbFailures) {
+      HRESULT code = E_OUTOFMEMORY;
+      allocationsBeforeFailure = at;
+      try {
+        code = run();
+      } catch (const std::bad_alloc&) {
+      }
+      hasFailed = std::exchange(allocationsBeforeFailure, -1) < 0;
+      ASSERT_TRUE(hasFailed || SUCCEEDED(code)) << name;
+      ASSERT_TRUE(isRight(FAILED(code))) << name << ", allocation " << at;
+    }
+    EXPECT_GT(nbFailures, 10) << name;
+  }
+}
+
+}  // namespace
+
+// Not inlined: the compiler would take `free` for the wrong partner of `new`.
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+  const bool fails = allocationsBeforeFailure >= 0 && allocationsBeforeFailure-- == 0;
+  return fails ? nullptr : std::malloc(size ? size : 1);
+}
+[[gnu::noinline]] void* operator new(std::size_t size) {
+  if (void* const block = operator new(size, std::nothrow)) return block;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
