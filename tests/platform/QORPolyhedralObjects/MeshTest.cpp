@@ -93,6 +93,11 @@ TEST(Mesh, IsFilledAtOnceOnlyWhenNewAndWithSoundTriangles) {
   for (const Corners& bad : {Corners{1, 2, 4}, {0, 1, 2}, {1, 2, 2}})
     EXPECT_EQ(mesh->Fill(points, {{1, 2, 3}, bad}), E_INVALIDARG);
   EXPECT_EQ(mesh->Fill({{0, 0, NAN}}, {}), E_INVALIDARG);
+  std::map<int, Corners> followed;
+  Follower follower(*mesh, followed);
+  mesh->RegisterObserver(&follower);  // it has to hear of each triangle
+  EXPECT_EQ(mesh->Fill(points, {{1, 2, 3}}), E_FAIL);
+  mesh->UnregisterObserver(&follower);
   EXPECT_EQ(mesh->GetMaxVertexIndex(), 0);
   ASSERT_EQ(mesh->Fill(points, {{1, 2, 3}}), S_OK);
   EXPECT_EQ(mesh->GetNbVertices(), 3);

@@ -1,5 +1,7 @@
 #include "PolyBoolean3DMeshWriter.h"
 
+#include <algorithm>
+
 #include "PolyBoolean3DOperands.h"
 #include "PolyExceptionHR.h"
 #include "PolyLargeArray.h"
@@ -25,13 +27,12 @@ bool MeshWriter::FillNewMesh() {
   std::vector<std::array<int, 3>> triangles;
   ReserveLarge(positions, _vertices.size(), AllThreads);
   ReserveLarge(triangles, _triangles.size(), AllThreads);
-  std::vector<int> vertices(_vertices.size()), numbers(_triangles.size());
-  for (std::size_t t = 0; t < numbers.size(); ++t) {
+  for (std::size_t t = 0; t < _triangles.size(); ++t) {
     if (_boundary.triangles[t].IsGone()) continue;
     std::array<int, 3>& corners = triangles.emplace_back(_boundary.triangles[t].corners);
-    numbers[t] = static_cast<int>(triangles.size());
+    _triangles[t] = static_cast<int>(triangles.size());
     for (int& corner : corners) {
-      int& vertex = vertices[corner];
+      int& vertex = _vertices[corner];
       if (vertex == 0) {
         positions.push_back(_boundary.points[corner]);
         vertex = static_cast<int>(positions.size());
@@ -39,10 +40,10 @@ bool MeshWriter::FillNewMesh() {
       corner = vertex;
     }
   }
-  if (FAILED(own->Fill(std::move(positions), std::move(triangles)))) return false;
-  _vertices = std::move(vertices);
-  _triangles = std::move(numbers);
-  return true;
+  if (SUCCEEDED(own->Fill(std::move(positions), std::move(triangles)))) return true;
+  std::ranges::fill(_vertices, 0);
+  std::ranges::fill(_triangles, 0);
+  return false;
 }
 
 void MeshWriter::WriteTriangles() {
