@@ -157,7 +157,7 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
 
 HRESULT QORPolyBodyBooleanImpl::Run() {
   ForgetAttempts();
-  Attempt attempt = *PlanAttempt(_options, {});
+  Attempt attempt = *PolyOverlay::PlanAttempt(_options, {});
   attempt.isBeforeExactPoints = false;
   return Make(std::move(attempt));
 }
