@@ -1,6 +1,5 @@
 #include "PolyLineDepths.h"
 
-#include <cmath>
 #include <limits>
 #include <numeric>
 
