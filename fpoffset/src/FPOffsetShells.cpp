@@ -45,6 +45,13 @@ void ForEachOpenBar(const std::vector<Side>& sides, const std::vector<int>& piec
   std::vector<std::pair<int, int>> sums;  // of a bar: pieces with their sums
   for (std::size_t i = 0; i < sides.size();) {
     const Side& bar = sides[i];
+    // Nearly all bars have two triangles of one piece, which run in opposite directions.
+    if (i + 1 < sides.size() && sides[i + 1].IsOnBarOf(bar) && sides[i + 1].direction != bar.direction &&
+        pieceOf[sides[i + 1].triangle] == pieceOf[bar.triangle] &&
+        (i + 2 == sides.size() || !sides[i + 2].IsOnBarOf(bar))) {
+      i += 2;
+      continue;
+    }
     sums.clear();
     for (; i < sides.size() && sides[i].IsOnBarOf(bar); ++i) {
       const int piece = pieceOf[sides[i].triangle];
