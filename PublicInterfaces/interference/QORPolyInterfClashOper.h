@@ -13,8 +13,9 @@ class QOR_EXPORT QORPolyInterfClashOper : public QORPolyInterferenceOper {
  public:
   /// Which of the two objects a penetration vector moves out of the other.
   enum PenetrationVectorDirection : int { MoveSmallerObject = 0, MoveFirstObject = 1, MoveSecondObject = 2 };
-  /// Chooses, from the sag of a body, the accuracy with which contacts with it are judged. Asked by several
-  /// threads at once. It belongs to QORPolyInterfClashContactOper.
+  /// Chooses, from the sag of a body, the accuracy with which contacts with it are judged. Both are lengths
+  /// in the world, where a position may have scaled the body. Asked by several threads at once. It belongs to
+  /// QORPolyInterfClashContactOper.
   class AccuracyChooser {
    public:
     virtual ~AccuracyChooser() = default;
