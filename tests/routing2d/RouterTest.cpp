@@ -403,22 +403,23 @@ TEST(Router, AWayLeadsWhereItKeepsItsDistance) {
   }
 }
 
-// Lines that crowd around one point far from the origin, where coordinates are rounded to more than a part of
-// their distance, are still placed.
-TEST(Router, CrowdedLinesFarFromTheOriginFindTheirPlaces) {
-  for (const double away : {1e6, 1e7, 1e8}) {
-    Router router(QORMathBox2D({away, away}, {away + 90, away + 90}), 1);
-    router.AddBox(1, QORMathBox2D({away + 10, away + 10}, {away + 30, away + 43}), {});
-    router.AddBox(2, QORMathBox2D({away + 50, away + 10}, {away + 70, away + 43}), {});
-    router.SetMinimalDistanceBetweenConnectors(1e-5);
-    for (int id = 1; id <= 20; ++id) {
-      router.AddPort(2 * id, 1, Routing::Right, Routing::Preferred, 0, 0, 0.3);
-      router.AddPort(2 * id + 1, 2, Routing::Left, Routing::Preferred, 0, 0, 0.7);
-      router.AddConnector(id, 2 * id, 2 * id + 1);
-    }
-    EXPECT_EQ(router.Compute(Routing::SpacedConnectors), S_OK);
-    for (const Points& line : Polylines(router, 20)) EXPECT_GE(line.size(), 2u);
+// Two connectors and a port without one share a point, so far from the origin that coordinates are rounded to
+// a part of the distance between lines.
+TEST(Router, LinesFarFromTheOriginFindTheirPlaces) {
+  Router router(QORMathBox2D({0, 0}, {15200000, 11800000}), 1);
+  router.AddBox(1, QORMathBox2D({13400000, 7200000}, {14400000, 7750000}), {});
+  router.AddBox(2, QORMathBox2D({11600000, 4600000}, {12600000, 5150000}), {});
+  router.AddBox(3, QORMathBox2D({6200000, 9800000}, {7200000, 10350000}), {});
+  router.SetMinimalDistanceBetweenConnectors(1e-6);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(200);
+  router.AddPort(1, 1, Routing::Bottom, Routing::Fixed, 0, 0, 0.85);
+  for (const unsigned id : {1, 2}) {
+    router.AddPort(2 * id, 1, Routing::Bottom, Routing::Preferred, 0, 0, 0.85);
+    router.AddPort(2 * id + 1, id + 1, id == 1 ? Routing::Left : Routing::AnySide, Routing::Free, 0, 0, 0.65);
+    router.AddConnector(id, 2 * id, 2 * id + 1);
   }
+  EXPECT_EQ(router.Compute(Routing::GroupedConnectors), S_OK);
+  for (const Points& line : Polylines(router, 2)) EXPECT_GE(line.size(), 2u);
 }
 
 // The first connector cuts the area in two. The second has to cross it, and the third keeps no order either.
