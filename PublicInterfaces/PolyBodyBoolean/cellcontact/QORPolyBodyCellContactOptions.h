@@ -5,9 +5,9 @@
 #include "QORPolyBodyCellContactFilter.h"
 #include "QORSharedPtr.h"
 #include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
 
 class QORPolyBodyOverlayDebug;
-class QORTolerance;
 
 /// What a caller chooses before building a `QORPolyBodyCellContactOperator`, which copies it.
 class QOR_EXPORT QORPolyBodyCellContactOptions {
