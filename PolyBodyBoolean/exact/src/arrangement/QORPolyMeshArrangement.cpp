@@ -9,7 +9,7 @@
 #include "PolyMeshArrangementIntersectionSearch.h"
 #include "PolyMeshArrangementMergedVertices.h"
 #include "PolyMeshArrangementOuterTriangles.h"
-#include "PolyMeshArrangementTriangulator.h"
+#include "PolyMeshArrangementTriangleCutter.h"
 #include "PolyStageTimer.h"
 #include "QORExpRounding.h"
 #include "QORMathDebug.h"
@@ -127,21 +127,19 @@ auto QORPolyMeshArrangement::RunTriangulation(const ContactGraph& contacts) cons
   // Where few triangles are touched, each of them may be a lot of work.
   const std::size_t grain = std::clamp<std::size_t>(touched.size() / 2048, 1, 64);
   std::vector<Batch> batches((touched.size() + grain - 1) / grain);
-  std::vector<std::unique_ptr<Triangulator>> triangulators(GetNbThreadsForCPUIntensiveUsage());
+  std::vector<std::unique_ptr<TriangleCutter>> cutters(GetNbThreadsForCPUIntensiveUsage());
   ForEachRange(
       touched.size(), grain,
       [&](std::size_t begin, std::size_t end, unsigned thread) {
         const QORExpRounding nearest;  // the shapes of the pieces hang on rounded positions
-        auto& triangulator = triangulators[thread];
-        if (!triangulator) triangulator = std::make_unique<Triangulator>(_triangles, contacts, seams);
+        auto& cutter = cutters[thread];
+        if (!cutter) cutter = std::make_unique<TriangleCutter>(_triangles, contacts, seams);
         Batch batch;
         for (int triangle : std::span(touched).subspan(begin, end - begin))
-          if (NeedsTriangulation(contacts, triangle)) {
-            triangulator->TriangulateTriangle(triangle);
-            triangulator->Collect(batch.pieces, batch.keys);
-          } else {
+          if (NeedsTriangulation(contacts, triangle))
+            cutter->Cut(triangle, batch.pieces, batch.keys);
+          else
             KeepWhole(_triangles, contacts, seams, triangle, batch.pieces);
-          }
         batches[begin / grain] = std::move(batch);
       },
       _mode);

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "PolyMap.h"
+#include "PolyMeshArrangementTriangulator.h"
+
+namespace Poly::MeshArrangement {
+
+/// Cuts one triangle after the other, and draws a planar graph only where it has to. One object for each
+/// thread.
+///
+/// Most triangles are cut only once, from edge to edge, by a single other one. What the graph makes of such a
+/// triangle hangs on nothing but the edges that are cut, the order in which its sweep meets the five points,
+/// and the better diagonal of the quadrangle. So it is asked once for each such case, and all further
+/// triangles are cut alike: into the same pieces in the same order, on which the later stages depend.
+class TriangleCutter {
+ public:
+  TriangleCutter(const MeshAccess& mesh, const ContactGraph& contacts, const Seams& seams)
+      : _mesh(mesh), _contacts(contacts), _triangulator(mesh, contacts, seams) {}
+
+  /// Appends the pieces as `Triangulator::Collect` does, and throws like that class.
+  void Cut(int triangle, std::vector<Piece>& pieces, std::vector<VertexKey>& keys);
+
+ private:
+  /// The corners of the three pieces: 0 to 2 is a corner of the triangle, 3 and 4 are the ends of the cut.
+  using Pattern = std::array<std::array<std::uint8_t, 3>, 3>;
+  using CutEnds = std::array<VertexKey, 2>;
+
+  /// The number of the case, or nothing when the graph has to decide.
+  std::optional<int> FindCase(int triangle, CutEnds& ends) const;
+
+  const MeshAccess& _mesh;
+  const ContactGraph& _contacts;
+  Triangulator _triangulator;
+  Map<int, Pattern> _patterns;  ///< by case
+};
+
+}  // namespace Poly::MeshArrangement
