@@ -3,8 +3,12 @@
 #include <set>
 #include <sstream>
 
+#include "PolyMeshArrangementContactGraph.h"
+#include "PolyMeshArrangementSeams.h"
+#include "PolyMeshArrangementTriangleCutter.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyMeshArrangement.h"
+#include "QORPolyTriangleIntersector.h"
 #include "RationalPoints.h"
 
 namespace {
@@ -66,6 +70,48 @@ TEST(Arrangement, AgreesWithRationals) {
       ASSERT_EQ(sum, multiplicity);
     }
     for (const test::Rational& area : areas) ASSERT_EQ(1, area);
+  }
+}
+
+/// Pairs on a small grid, where many points of the cuts and corners are level.
+TEST(Arrangement, TrianglesCutOnceGetThePiecesOfThePlanarGraph) {
+  using namespace Poly::MeshArrangement;
+  test::Random random(3);
+  MeshAccess mesh;
+  std::vector<Contact> contacts;
+  QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
+  const auto coordinate = [&] { return test::UniformInt(random, 0, 6) / 3.0; };
+  while (mesh.Size() < test::Cases(20000)) {
+    const int first = mesh.Size(), point = static_cast<int>(mesh.points.size());
+    for (int i = 0; i < 6; ++i) mesh.points.push_back({coordinate(), coordinate(), coordinate()});
+    mesh.corners.insert(mesh.corners.end(),
+                        {{point, point + 1, point + 2}, {point + 3, point + 4, point + 5}});
+    mesh.multiplicities.resize(mesh.corners.size(), {1, 2});
+    const auto isFlat = [&](int t) {
+      return ((mesh.Corner(t, 1) - mesh.Corner(t, 0)) ^ (mesh.Corner(t, 2) - mesh.Corner(t, 0))).Norm() <
+             1e-9;
+    };
+    Contact contact{first, first + 1, 0, {}};
+    if (!isFlat(first) && !isFlat(first + 1))
+      for (const QORPolyIntersectionPoint& where : mesh.Intersect(first, first + 1, intersector))
+        contact.points[contact.count++] = where;
+    if (contact.count == 2) contacts.push_back(contact);
+  }
+  const ContactGraph graph(std::move(contacts), mesh.Size());
+  const Seams none;
+  TriangleCutter cutter(mesh, graph, none);
+  Triangulator triangulator(mesh, graph, none);
+  for (int t = 0; t < mesh.Size(); ++t) {
+    if (graph.GetContacts(t).empty()) continue;
+    std::vector<Piece> pieces, expected;
+    std::vector<VertexKey> keys, expectedKeys;
+    cutter.Cut(t, pieces, keys);
+    triangulator.TriangulateTriangle(t);
+    triangulator.Collect(expected, expectedKeys);
+    ASSERT_EQ(expectedKeys, keys) << t;
+    ASSERT_TRUE(std::ranges::equal(expected, pieces, [](const Piece& a, const Piece& b) {
+      return a.corners == b.corners && a.multiplicity == b.multiplicity && a.origin == b.origin;
+    })) << t;
   }
 }
 

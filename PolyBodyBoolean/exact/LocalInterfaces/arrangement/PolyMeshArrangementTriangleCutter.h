@@ -2,7 +2,7 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
+#include <span>
 #include <vector>
 
 #include "PolyMap.h"
@@ -26,12 +26,16 @@ class TriangleCutter {
   void Cut(int triangle, std::vector<Piece>& pieces, std::vector<VertexKey>& keys);
 
  private:
-  /// The corners of the three pieces: 0 to 2 is a corner of the triangle, 3 and 4 are the ends of the cut.
+  struct Case {
+    static constexpr int Unknown = -1;
+    int number = Unknown;             ///< then the graph has to decide
+    std::array<VertexKey, 5> points;  ///< around the triangle, with the ends of the cut at 1 and 3
+  };
+  /// The corners of the three pieces, by their places in `Case::points`.
   using Pattern = std::array<std::array<std::uint8_t, 3>, 3>;
-  using CutEnds = std::array<VertexKey, 2>;
 
-  /// The number of the case, or nothing when the graph has to decide.
-  std::optional<int> FindCase(int triangle, CutEnds& ends) const;
+  Case FindCase(int triangle) const;
+  void Learn(const Case& found, std::span<const Piece> pieces, const std::vector<VertexKey>& keys);
 
   const MeshAccess& _mesh;
   const ContactGraph& _contacts;

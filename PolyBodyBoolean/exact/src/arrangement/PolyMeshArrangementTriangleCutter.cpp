@@ -44,82 +44,86 @@ int ChooseDiagonal(const Place* const (&corners)[4]) {
 
 }  // namespace
 
-std::optional<int> TriangleCutter::FindCase(int triangle, CutEnds& ends) const {
+auto TriangleCutter::FindCase(int triangle) const -> Case {
   const std::span<const int> contacts = _contacts.GetContacts(triangle);
   if (contacts.size() != 1 || _mesh.multiplicities[triangle] == WindingPair()) return {};
   const Contact& contact = _contacts[contacts[0]];
   const int side = contact.GetSide(triangle);
   if (contact.count != 2 || contact.GetCommonEdge(side, 0, 1) >= 0) return {};
-
-  const MeshAccess::Projection axes = _mesh.ChooseProjection(triangle);
-  Place places[5];
-  for (int k = 0; k < 3; ++k)
-    for (int i = 0; i < 2; ++i) places[k][i] = _mesh.Corner(triangle, k)[axes[i]];
-  int edges[2];
-  for (int end = 0; end < 2; ++end) {
+  for (int end = 0; end < 2; ++end)
     if (contact.points[end].GetKind(side) != QORPolyIntersectionPoint::Edge) return {};
-    edges[end] = contact.points[end].GetNumber(side);
-    ends[end] = contact.MakePointKey(_mesh, end);
-    const Exact::IntervalCoordinates at = VertexPoint(_mesh, ends[end]).Get().GetIntervalCoordinates();
-    const Place &from = places[edges[end]], &to = places[(edges[end] + 1) % 3];
-    for (int i = 0; i < 2; ++i) places[3 + end][i] = from[i].lower == to[i].lower ? from[i] : at[axes[i]];
+
+  // Around the triangle from the corner before the cut: corner, end, corner, end, corner.
+  const int edges[2] = {contact.points[0].GetNumber(side), contact.points[1].GetNumber(side)};
+  const int first = edges[1] == (edges[0] + 1) % 3 ? 0 : 1;
+  const MeshAccess::Projection axes = _mesh.ChooseProjection(triangle);
+  Case result;
+  Place places[5];
+  for (int k = 0; k < 3; ++k) {
+    const int corner = (edges[first] + k) % 3;
+    result.points[2 * k] = VertexKey::OfInput(_mesh.corners[triangle][corner]);
+    for (int i = 0; i < 2; ++i) places[2 * k][i] = _mesh.Corner(triangle, corner)[axes[i]];
+  }
+  for (const int k : {1, 3}) {
+    result.points[k] = contact.MakePointKey(_mesh, k == 1 ? first : 1 - first);
+    const VertexPoint point(_mesh, result.points[k]);
+    const Exact::IntervalCoordinates at = point.Get().GetIntervalCoordinates();
+    const Place &from = places[k - 1], &to = places[k + 1];
+    for (int i = 0; i < 2; ++i) places[k][i] = from[i].lower == to[i].lower ? from[i] : at[axes[i]];
   }
 
-  int result = 2 * (3 * edges[0] + edges[1]) + (_mesh.GetTurn(triangle, axes) > 0);
+  const int diagonal = ChooseDiagonal({&places[0], &places[1], &places[3], &places[4]});
+  if (diagonal == 0) return {};
+  int number = 2 * (_mesh.GetTurn(triangle, axes) > 0) + (diagonal > 0);
   for (int a = 0; a < 5; ++a)
     for (int b = 0; b < a; ++b) {
       const int order = CompareInSweep(places[a], places[b]);
       if (order == 0) return {};
-      result = 2 * result + (order > 0);
+      number = 2 * number + (order > 0);
     }
-  const int first = edges[1] == (edges[0] + 1) % 3 ? 0 : 1;  // the end after which the cut-off corner comes
-  const int from = edges[first];
-  const int diagonal =
-      ChooseDiagonal({&places[from], &places[3 + first], &places[4 - first], &places[(from + 2) % 3]});
-  if (diagonal == 0) return {};
-  return 2 * result + (diagonal > 0);
+  result.number = number;
+  return result;
 }
 
 void TriangleCutter::Cut(int triangle, std::vector<Piece>& pieces, std::vector<VertexKey>& keys) {
-  CutEnds ends;
-  const std::optional<int> found = FindCase(triangle, ends);
-  const Pattern* const known = found ? _patterns.Find(*found) : nullptr;
+  const Case found = FindCase(triangle);
+  const Pattern* const known = _patterns.Find(found.number);
   if (!known) {
     const std::size_t firstPiece = pieces.size();
     _triangulator.TriangulateTriangle(triangle);
     _triangulator.Collect(pieces, keys);
-    if (!found) return;
-    Pattern pattern;
-    if (pieces.size() != firstPiece + pattern.size()) ThrowExceptionHR(E_FAIL);
-    const std::array<int, 3>& corners = _mesh.corners[triangle];
-    for (std::size_t i = 0; i < pattern.size(); ++i)
-      for (int k = 0; k < 3; ++k) {
-        const int corner = pieces[firstPiece + i].corners[k];
-        const VertexKey key = corner < 0 ? keys[~corner] : VertexKey::OfInput(corner);
-        pattern[i][k] = key == ends[0]   ? 3
-                        : key == ends[1] ? 4
-                                         : std::ranges::find(corners, corner) - corners.begin();
-      }
-    ThrowIfFailed(_patterns.Insert(*found, pattern));
+    if (found.number != Case::Unknown) Learn(found, std::span(pieces).subspan(firstPiece), keys);
     return;
   }
 
   int numbers[5];
-  std::ranges::copy(_mesh.corners[triangle], numbers);
-  bool isNumbered[2] = {};
+  bool isNumbered[5] = {};
   for (const auto& corners : *known) {
     Piece piece{{}, _mesh.multiplicities[triangle], triangle};
     for (int k = 0; k < 3; ++k) {
       const int corner = corners[k];
-      if (const int end = corner - 3; end >= 0 && !std::exchange(isNumbered[end], true)) {
-        numbers[corner] =
-            ends[end].kind == VertexKey::Input ? ends[end].elements[0] : ~static_cast<int>(keys.size());
-        if (numbers[corner] < 0) keys.push_back(ends[end]);
+      if (!std::exchange(isNumbered[corner], true)) {
+        const VertexKey& key = found.points[corner];
+        numbers[corner] = key.kind == VertexKey::Input ? key.elements[0] : ~static_cast<int>(keys.size());
+        if (numbers[corner] < 0) keys.push_back(key);
       }
       piece.corners[k] = numbers[corner];
     }
     pieces.push_back(piece);
   }
+}
+
+void TriangleCutter::Learn(const Case& found, std::span<const Piece> pieces,
+                           const std::vector<VertexKey>& keys) {
+  Pattern pattern;
+  if (pieces.size() != pattern.size()) ThrowExceptionHR(E_FAIL);
+  for (std::size_t i = 0; i < pattern.size(); ++i)
+    for (int k = 0; k < 3; ++k) {
+      const int corner = pieces[i].corners[k];
+      const VertexKey key = corner < 0 ? keys[~corner] : VertexKey::OfInput(corner);
+      pattern[i][k] = std::ranges::find(found.points, key) - found.points.begin();
+    }
+  ThrowIfFailed(_patterns.Insert(found.number, pattern));
 }
 
 }  // namespace Poly::MeshArrangement
