@@ -3,6 +3,7 @@
 #include "PolyOverlayCheckAndHeal.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayHeldOperands.h"
 #include "PolyOverlayImplicitSegments.h"
 #include "PolyOverlayResultServices.h"
 #include "PolyOverlaySideSelection.h"
@@ -97,7 +98,7 @@ class QORPolyBodyCombineImpl {
   }
 
   QORPolyBodyOverlayOptions options;
-  std::vector<QORPolyBodyOperandInfo> operands;
+  PolyOverlay::HeldOperands operands;
 
  private:
   static bool UsesRules(const QORPolyBodyOverlayOptions& options) {
@@ -195,7 +196,7 @@ void QORPolyBodyCombine::SetOptions(const QORPolyBodyOverlayOptions& options) {
 
 void QORPolyBodyCombine::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                     int tag) {
-  _implementation->operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+  _implementation->operands.Add(body, transformation, tag);
 }
 
 void QORPolyBodyCombine::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,

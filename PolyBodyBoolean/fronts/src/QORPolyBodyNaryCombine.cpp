@@ -7,6 +7,7 @@
 #include "PolyHWOWindingNumbers.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDebugContext.h"
+#include "PolyOverlayHeldOperands.h"
 #include "PolyOverlayNaryCombineBuilders.h"
 #include "PolyOverlayPatchOrientation.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
@@ -119,7 +120,7 @@ class QORPolyBodyNaryCombineImpl {
   }
 
   std::optional<Options> options;
-  std::vector<QORPolyBodyOperandInfo> operands;
+  PolyOverlay::HeldOperands operands;
   QORPolyBodyNaryObserver* observer = nullptr;
   zul::SharedPtr<QORProgressCallback> progress;
   BodyPtr result;
@@ -217,7 +218,7 @@ QORPolyBodyNaryCombine::~QORPolyBodyNaryCombine() = default;
 
 void QORPolyBodyNaryCombine::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                         int tag) {
-  _implementation->operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+  _implementation->operands.Add(body, transformation, tag);
 }
 
 void QORPolyBodyNaryCombine::AddPolyBody(const QORPolyBody& body,

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "BooleanAttempts.h"
+#include "PolyOverlayHeldOperands.h"
 #include "QORPolyBodyBooleanOptions.h"
-#include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBoolean.h"
 #include "QORProgressCallback.h"
 
@@ -77,7 +77,7 @@ class QORPolyBodyBooleanImpl {
   QORPolyBodyBooleanObserver* _captureObserver = nullptr;
   std::vector<PolyOverlay::AttemptReport> _reports;
   bool _isOverlayUsedUp = false;  ///< the rules have removed contacts that their operation did not need
-  std::vector<QORPolyBodyOperandInfo> _operands;
+  PolyOverlay::HeldOperands _operands;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;
 };

@@ -87,7 +87,7 @@ void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options
 
 void QORPolyBodyBooleanImpl::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                         int tag) {
-  _operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+  _operands.Add(body, transformation, tag);
 }
 
 // ---- attempts ----

@@ -43,7 +43,7 @@ class QOR_EXPORT QORPolyBodyCombine {
   /// They take effect with the next run.
   void SetOptions(const QORPolyBodyOverlayOptions& options);
 
-  // ---- operands: neither body nor transformation is copied, and only the first two count ----
+  // ---- operands: the body is counted and the transformation copied; only the first two count ----
 
   /// The tag names the operand to the observer; the two tags must differ.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);

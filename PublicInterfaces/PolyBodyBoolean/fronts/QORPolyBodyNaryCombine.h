@@ -53,7 +53,7 @@ class QOR_EXPORT QORPolyBodyNaryCombine {
   QORPolyBodyNaryCombine();
   ~QORPolyBodyNaryCombine();
 
-  // ---- operands: neither body nor transformation is copied, and all tags must differ ----
+  // ---- operands: the body is counted and the transformation copied; all tags must differ ----
 
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
   /// The tag is the operand's position, counted from 0.

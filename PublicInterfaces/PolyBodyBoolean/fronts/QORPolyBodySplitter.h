@@ -78,7 +78,7 @@ class QOR_EXPORT QORPolyBodySplitter {
   void SetCaptureObserver(QORPolyBodySplitterObserver* observer) { _captureObserver = observer; }
   QORPolyBodySplitterObserver* GetCaptureObserver() const { return _captureObserver; }
 
-  // ---- operands: neither body nor transformation is copied, and both must outlive the operator's use ----
+  // ---- operands: the body is counted and the transformation copied, so the caller need keep neither ----
 
   /// The tag names the operand to the observer; the two tags must differ.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);

@@ -65,7 +65,7 @@ class QOR_EXPORT QORPolyBodyBoolean {
   /// The callback is counted and may be null.
   void SetProgressCallback(QORProgressCallback* progress);
 
-  // ---- operands: neither body nor transformation is copied, and both must outlive the operator's use ----
+  // ---- operands: the body is counted and the transformation copied, so the caller need keep neither ----
 
   /// The tag names the operand to the observer; the two tags must differ.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);

@@ -31,7 +31,7 @@ class QOR_EXPORT QORPolyBodyIntersect {
   /// The first overlaying tolerance other than 0 that the operator has been given stays in force.
   void SetOptions(const QORPolyBodyOverlayOptions& options);
 
-  // ---- operands: neither body nor transformation is copied, and both must outlive the operator's use ----
+  // ---- operands: the body is counted and the transformation copied, so the caller need keep neither ----
 
   /// The tag names the operand to the observer; the two tags must differ.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);

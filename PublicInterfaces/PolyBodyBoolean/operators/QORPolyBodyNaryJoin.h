@@ -32,7 +32,8 @@ class QOR_EXPORT QORPolyBodyNaryJoin {
   QORPolyBodyNaryJoin();
   ~QORPolyBodyNaryJoin();
 
-  /// Neither body nor transformation is copied; both must outlive the operator's use. The tags must differ.
+  /// The body is counted and the transformation copied, so the caller need keep neither. The tags must
+  /// differ.
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
   /// The tag is the operand's position, counted from 0.
   void AddPolyBody(const QORPolyBody& body, const QORMathTransformation* transformation);

@@ -56,7 +56,7 @@ class QOR_EXPORT QORPolyBodyNarySplitter {
 
   QORPolyBodyNarySplitter();
 
-  // ---- operands: neither body nor transformation is copied, and all tags must differ ----
+  // ---- operands: the body is counted and the transformation copied; all tags must differ ----
 
   void SetOperandToSplit(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
   void AddSplitterOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);

@@ -27,8 +27,11 @@ class NaryCombine : public testing::TestWithParam<int> {
     QORPolyBodyNaryCombine combine;
     combine.SetOptions(_options);
     combine.SetObserver(observer);
-    for (std::size_t i = 0; i < bodies.size(); ++i)
-      combine.AddPolyBody(*bodies[i], placements.empty() ? nullptr : &placements[i]);
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+      // The operator keeps what it is given: the placement ends with this step.
+      const QORMathTransformation placement = placements.empty() ? QORMathTransformation() : placements[i];
+      combine.AddPolyBody(*bodies[i], placements.empty() ? nullptr : &placement);
+    }
     EXPECT_EQ(combine.Run(), S_OK);
     return combine.GetResult() ? combine.GetResult() : QORPolyBody::New();
   }
@@ -80,11 +83,14 @@ TEST_P(NaryCombine, PlacedBoxesGiveTheExactUnion) {
     const std::vector<BodyPtr> bodies(placements.size(), MakeBox(box));
     _options.SetDisableMultithreading(false);
     struct : QORPolyBodyNaryObserver {
-      void Result(QORPolyBody*, const QORMathTransformation* placement) override { told.insert(placement); }
-      std::set<const QORMathTransformation*> told;
+      void Result(QORPolyBody*, const QORMathTransformation* placement) override {
+        told.push_back(*placement);
+      }
+      std::vector<QORMathTransformation> told;
     } observer;
     const BodyPtr result = Unite(bodies, &observer, placements);
-    EXPECT_EQ(observer.told, std::set<const QORMathTransformation*>{&placements[0]});
+    ASSERT_FALSE(observer.told.empty());
+    for (const QORMathTransformation& frame : observer.told) EXPECT_EQ(frame, placements[0]);
     const std::vector<double> volumes = Volumes(*result);
     EXPECT_NEAR(std::accumulate(volumes.begin(), volumes.end(), 0.0), Volume(ToSoup(*exact)), 1e-11) << i;
     EXPECT_NEAR(Area(ToSoup(*result)), Area(ToSoup(*exact)), 1e-10) << i;

@@ -196,7 +196,8 @@ TEST(BodyBoolean, PlacedAndMirroredOperands) {
     ASSERT_EQ(boolean.Run(*firstBody, &first, 7, *secondBody, &second, 3), S_OK);
     const BodyPtr result = boolean.GetResult(&recorder, Union);
     ASSERT_TRUE(result);
-    EXPECT_EQ(recorder.frame, &first);
+    ASSERT_TRUE(recorder.frame);
+    EXPECT_EQ(*recorder.frame, first);
     QORMathTransformation inverse;
     first.ComputeInverse(inverse);
     EXPECT_TRUE(IsResultOf(*result, Union, a, Moved(b, inverse * second))) << i;
@@ -204,6 +205,18 @@ TEST(BodyBoolean, PlacedAndMirroredOperands) {
       for (const QORPolyBodyOperandCell& origin : origins)
         EXPECT_EQ(origin.tag, origin.body == firstBody.get() ? 7 : 3);
   }
+}
+
+TEST(BodyBoolean, HoldsItsOperands) {
+  QORPolyBodyBoolean boolean;
+  for (const double x : {0.0, 1.0}) {
+    const QORMathTransformation placement(QORMathVector(x, 0, 0));
+    boolean.AddOperand(*MakeSolid(Box({0, 0, 0}, {2, 2, 2})), &placement);
+  }
+  ASSERT_EQ(boolean.Run(), S_OK);
+  const BodyPtr result = boolean.GetResult(nullptr, Union);
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Volume(ToSoup(*result)), 12, 1e-12);
 }
 
 TEST(BodyBoolean, TrimsASurface) {

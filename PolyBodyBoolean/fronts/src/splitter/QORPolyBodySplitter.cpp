@@ -41,7 +41,7 @@ void QORPolyBodySplitter::SetProgressCallback(QORProgressCallback* progress) {
 void QORPolyBodySplitter::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                      int tag) {
   // The overlay edits copies of its own.
-  _implementation->operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+  _implementation->operands.Add(body, transformation, tag);
 }
 
 void QORPolyBodySplitter::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "PolyOverlayCellsToDivide.h"
-#include "QORPolyBodyOperandInfo.h"
+#include "PolyOverlayHeldOperands.h"
 #include "QORPolyBodySplitter.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORProgressCallback.h"
@@ -19,7 +18,7 @@ class QORPolyBodySplitterImpl {
   HRESULT GetResult(QORPolyBody*& result, QORPolyBodySplitter::Status& status,
                     QORPolyBodyNaryObserver* observer, int side);
 
-  std::vector<QORPolyBodyOperandInfo> operands;
+  PolyOverlay::HeldOperands operands;
   std::function<bool(const QORPolyCell&)> isToDivide;  ///< empty: all cells
   zul::SharedPtr<QORProgressCallback> progress;
 

@@ -8,10 +8,10 @@
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementWalks.h"
+#include "PolyOverlayHeldOperands.h"
 #include "PolyOverlayIntersectionCurveBuilder.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlayTriangleQueries.h"
-#include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyOverlayEdge.h"
@@ -79,7 +79,7 @@ void RemoveSelfContacts(QORPolyBodyOverlay& overlay) {
 
 class QORPolyBodyIntersectImpl {
  public:
-  std::vector<QORPolyBodyOperandInfo> operands;
+  PolyOverlay::HeldOperands operands;
   double tolerance = 0;
   QORPolyBodyOverlayOptions options;
   // A run has a debug context of its own, which outlives its builder.
@@ -109,7 +109,7 @@ void QORPolyBodyIntersect::SetOptions(const QORPolyBodyOverlayOptions& options) 
 
 void QORPolyBodyIntersect::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                       int tag) {
-  _implementation->operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+  _implementation->operands.Add(body, transformation, tag);
 }
 
 void QORPolyBodyIntersect::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,

@@ -9,6 +9,7 @@
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayCurveRegularizer.h"
 #include "PolyOverlayFaceBuilderTriPropagationObserver.h"
+#include "PolyOverlayHeldOperands.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayJoinFirstPass.h"
 #include "PolyOverlayNonManifoldElements.h"
@@ -43,7 +44,7 @@ class QORPolyBodyNaryJoinImpl {
   void SetOptions(const QORPolyBodyJoinOptions& given);
   HRESULT Run();
 
-  std::vector<QORPolyBodyOperandInfo> operands;
+  PolyOverlay::HeldOperands operands;
   std::unique_ptr<QORPolyBodyNaryObserverConcatenator> observer;
   std::unique_ptr<QORPolyOverlayDebug> debug;
   HRESULT resultCode = E_FAIL;
@@ -175,7 +176,7 @@ HRESULT QORPolyBodyNaryJoinImpl::RunAllAtOnce() {
   const auto isSheet = [](const QORPolyBodyOperandInfo& operand) {
     return operand.body->GetNbVolumes() == 0;
   };
-  std::vector<QORPolyBodyOperandInfo> overlaid = operands;
+  std::vector<QORPolyBodyOperandInfo> overlaid(operands.begin(), operands.end());
   BodyPtr gathered;
   if (operands.size() > MostSeparateSheets && std::all_of(operands.begin(), operands.end(), isSheet)) {
     gathered = GatherOperands();
@@ -283,8 +284,7 @@ QORPolyBodyNaryJoin::~QORPolyBodyNaryJoin() = default;
 
 void QORPolyBodyNaryJoin::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                      int tag) {
-  // The overlay edits copies of its own.
-  _implementation->operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+  _implementation->operands.Add(body, transformation, tag);
 }
 
 void QORPolyBodyNaryJoin::AddPolyBody(const QORPolyBody& body, const QORMathTransformation* transformation) {

@@ -8,13 +8,14 @@ QORPolyBodyNarySplitter::QORPolyBodyNarySplitter() : _implementation(std::make_s
 
 void QORPolyBodyNarySplitter::SetOperandToSplit(const QORPolyBody& body,
                                                 const QORMathTransformation* transformation, int tag) {
-  _implementation->operandToSplit = std::make_shared<QORPolyBodyOperandInfo>(
-      QORPolyBodyOperandInfo{const_cast<QORPolyBody*>(&body), transformation, tag});
+  PolyOverlay::HeldOperands operand;
+  operand.Add(body, transformation, tag);
+  _implementation->operandToSplit = std::move(operand);
 }
 
 void QORPolyBodyNarySplitter::AddSplitterOperand(const QORPolyBody& body,
                                                  const QORMathTransformation* transformation, int tag) {
-  _implementation->splitters.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+  _implementation->splitters.Add(body, transformation, tag);
 }
 
 void QORPolyBodyNarySplitter::AddSplitterInfo(int splitterTag, const std::vector<QORPolyCell*>& cells) {

@@ -95,7 +95,7 @@ class QORPolyBodyNarySplitter::Impl::ResultBuilder final : public QORPolyOverlay
 };
 
 HRESULT QORPolyBodyNarySplitter::Impl::Run() {
-  if (!operandToSplit || !options) return E_FAIL;
+  if (operandToSplit.empty() || !options) return E_FAIL;
   const QORMathTransformation* frame = nullptr;
   HRESULT code = PrepareOverlay(frame);
   if (SUCCEEDED(code)) code = RunStages(frame);
@@ -141,7 +141,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::PrepareOverlay(const QORMathTransformatio
     _debug->OpenCaptureSeries(CaptureKind, description);
   }
 
-  std::vector<QORPolyBodyOperandInfo> operands = {*operandToSplit};
+  std::vector<QORPolyBodyOperandInfo> operands = {operandToSplit.front()};
   operands.insert(operands.end(), splitters.begin(), splitters.end());
   const HRESULT code = ComputeOverlayRange(overlayOptions, operands, _overlay, frame, _debug.get());
   if (FAILED(code)) return code;
@@ -152,7 +152,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::PrepareOverlay(const QORMathTransformatio
 
 void QORPolyBodyNarySplitter::Impl::DumpInputs(std::ostream& text) const {
   DescribeLevel(text, options->GetSoftwareConfiguration().get());
-  text << "TAG to split: " << operandToSplit->tag << '\n';
+  text << "TAG to split: " << operandToSplit.front().tag << '\n';
   for (const QORPolyBodyOperandInfo& splitter : splitters) text << "TAG splitter: " << splitter.tag << '\n';
   text << "CellsToDivide: \n";
   std::map<unsigned, std::vector<int>> tagsOfCell;  // in an order that does not change from run to run
@@ -166,7 +166,9 @@ void QORPolyBodyNarySplitter::Impl::DumpInputs(std::ostream& text) const {
 }
 
 HRESULT QORPolyBodyNarySplitter::Impl::InitCellsToDivide() {
-  if (_recorder) _recorder->RecordInputs(operandToSplit, splitters, options, splitterInfo);
+  if (_recorder)
+    _recorder->RecordInputs(std::make_shared<QORPolyBodyOperandInfo>(operandToSplit.front()),
+                            {splitters.begin(), splitters.end()}, options, splitterInfo);
   _cellsToDivide.assign(_overlay->GetNbOperands(), std::nullopt);
   QORMapOfIntToInt operandOfTag;
   for (const QORPolyOverlayOperand* operand : _overlay->GetOperands())

@@ -4,6 +4,7 @@
 #include <set>
 #include <sstream>
 
+#include "PolyOverlayHeldOperands.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayKeys.h"
 #include "QORIPolyNarySplitterJsonReplay.h"
@@ -22,8 +23,8 @@ class QORPolyBodyNarySplitter::Impl {
  public:
   HRESULT Run();
 
-  std::shared_ptr<QORPolyBodyOperandInfo> operandToSplit;  ///< null until it is set
-  std::vector<QORPolyBodyOperandInfo> splitters;
+  PolyOverlay::HeldOperands operandToSplit;  ///< one, or none until it is set
+  PolyOverlay::HeldOperands splitters;
   QORIPolyNarySplitterJsonReplay::SplitterInfo splitterInfo;
   std::shared_ptr<Options> options;  ///< null until they are set
   zul::SharedPtr<QORProgressCallback> progress;
