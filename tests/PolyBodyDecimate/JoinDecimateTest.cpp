@@ -9,6 +9,7 @@
 #include "QORPolyMathSurfaceSupport.h"
 #include "QORPolySubMesh.h"
 #include "Shapes.h"
+#include "Voxels.h"
 
 namespace {
 
@@ -302,6 +303,26 @@ TEST(FromTriangles, LooseTrianglesGiveTheirCells) {
       EXPECT_EQ(test::CountCells(*body), cells);
       test::ExpectSolid(*body, 2);
     }
+}
+
+TEST(FromTriangles, SolidsThatTouchThemselvesStayClosed) {
+  test::Random random(5);
+  for (int round = 0; round < 40; ++round) {
+    const test::Soup skin = test::Voxels(random).Skin();
+    QORPolyBodyFromTrianglesBuilder builder;
+    int unused;
+    for (std::size_t t = 0; t < skin.triangles.size(); ++t) {
+      const QORMathPoint corners[] = {skin.Corner(t, 0), skin.Corner(t, 1), skin.Corner(t, 2)};
+      ASSERT_EQ(builder.AddTriangle(corners, unused), S_OK);
+    }
+    for (const double angle : {0.5, -1.0}) {
+      QORPolyBody* made;
+      ASSERT_EQ(builder.GetPolyBody(made, angle), S_OK);
+      const Body body = Body::Attach(made);
+      EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_OK) << round;
+      EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), S_OK) << round;
+    }
+  }
 }
 
 }  // namespace

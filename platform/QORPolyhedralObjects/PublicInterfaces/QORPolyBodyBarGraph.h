@@ -165,7 +165,8 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
   /// When nodes merge, their corners in one face get one surface vertex unless their texture coordinates
   /// differ. With this flag any difference keeps them apart, and makes a cut.
   void MergeNodeCreateCut(bool flag) { _createCuts = flag; }
-  /// Gives each further fan of a face node a node of its own. S_FALSE when there is none.
+  /// Gives each further fan of a face node a node of its own, unless they meet at a side all the same.
+  /// S_FALSE when there is none.
   HRESULT DefragmentNode();
 
   // ---- what a decimation has to keep ----

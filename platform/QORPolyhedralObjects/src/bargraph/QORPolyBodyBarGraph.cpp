@@ -162,9 +162,18 @@ void Graph::CompleteSurfaceVertices() {
 }
 
 HRESULT Graph::DefragmentNode() {
+  // Triangles of different fans can still meet at a side, each with a bar of its own: where more than two do,
+  // or two that are turned against each other.
+  const auto meetsItself = [this](int node) {
+    QORRawCollint twins;
+    for (const int bar : BarsAt(*this, node))
+      if (FindBars(node, GetMate(bar, node), twins); twins.Size() > 1) return true;
+    return false;
+  };
   HRESULT result = S_FALSE;
-  for (const int node : QORPolyBarGraphNodeIterator(*this))
-    while (const int fan = GetNodeType(node) == Face ? GetNextFan(node, GetFirstFan(node)) : 0) {
+  for (const int node : QORPolyBarGraphNodeIterator(*this)) {
+    if (GetNodeType(node) != Face || !GetNextFan(node, GetFirstFan(node)) || meetsItself(node)) continue;
+    while (const int fan = GetNextFan(node, GetFirstFan(node))) {
       int twin;
       result = FirstFailure(result, AddFaceNode(GetAdjacentFaceCW(node, fan), twin));
       for (std::vector<QORMathPoint>& positions : _positions) positions[twin] = positions[node];
@@ -179,6 +188,7 @@ HRESULT Graph::DefragmentNode() {
         }
       }
     }
+  }
   return result;
 }
 
