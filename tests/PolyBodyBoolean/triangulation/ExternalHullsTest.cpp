@@ -65,6 +65,10 @@ TEST(ExternalHulls, OfTwoThatTouchOnlyTheLargerStays) {
   const test::Soup rodAtCube =
       test::Together({test::Box({0, 0, 0}, {1, 1, 10}), test::Box({1, 1, 10}, {6, 6, 15})});
   EXPECT_NEAR(VolumeOfHulls(rodAtCube, {}, S_FALSE), 125, 1e-10) << "the rod is longer than the cube";
+  const test::Soup slanted =
+      test::Moved(test::Together({test::Box({0, 0, 0}, {100, 1, 1}), test::Box({-10, -10, 0}, {0, 0, 10})}),
+                  QORMathTransformation(0.8, QORMathLine(QORMathPoint(), QORMathVector(0, 0, 1))));
+  EXPECT_NEAR(VolumeOfHulls(slanted, {}, S_FALSE), 1000, 1e-9) << "the box of the rod is larger";
 }
 
 TEST(Patches, OfFourAtABarThoseThatTurnAlikeArePaired) {

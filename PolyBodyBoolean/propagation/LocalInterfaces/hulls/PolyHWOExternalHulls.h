@@ -31,10 +31,10 @@ struct GroupOfPatches {
 HRESULT ExtractExternalHulls(QORPolyBodyOverlay& overlay, const HullOptions& options, int& healState,
                              QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 
-/// Of the patches with a jump that touch each other, keeps the one whose box has the longest diagonal and
-/// clears the jumps of the others; `clearCallback` is told of each such triangle first. Where this happens in
-/// several places, `healState` keeps only its bits 0x18. All pointers may be null. Returns S_FALSE if a hull
-/// went that encloses something.
+/// Of the patches with a jump that touch each other, keeps the one that encloses most and clears the jumps of
+/// the others; `clearCallback` is told of each such triangle first. Where this happens in several places,
+/// `healState` keeps only its bits 0x18. All pointers may be null. Returns S_FALSE if a hull went that
+/// encloses something.
 HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions& options, int& healState,
                                   const std::function<HRESULT(QORPolyOverlayFace&, int)>* clearCallback,
                                   QORProgressCallback* progress, QORPolyOverlayDebug* debug);

@@ -209,19 +209,42 @@ DisjointSets DetectGroupInContact(const QORPolyBodyOverlay& overlay, const Trian
   return touching;
 }
 
+/// Returns what each patch encloses by its jumps. An open patch counts as if it were closed from the middle
+/// of its box, which makes a flat one 0.
+std::vector<double> GetVolumes(const QORPolyBodyOverlay& overlay, const TrianglePatchLayerLocal& layer) {
+  constexpr double Rounding = 1e-12;
+  std::vector<double> volumes(layer.patches.size());
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      const int patch = layer.GetActivePatchOf(Triangle(face, triangle));
+      if (patch < 0) continue;
+      const QORMathPoint middle = layer.patches[patch].box.GetBoxCenter();
+      const OrientedTriangle corners(face, triangle, 0);
+      const QORMathVector a = corners.GetPosition(0) - middle, b = corners.GetPosition(1) - middle,
+                          c = corners.GetPosition(2) - middle;
+      volumes[patch] += GetTriangleFirstWN(face, triangle, 0) * (a * (b ^ c)) / 6;
+    }
+  for (std::size_t patch = 0; patch < volumes.size(); ++patch) {
+    const double size = layer.patches[patch].box.GetDiagonal().Norm();
+    volumes[patch] = std::abs(volumes[patch]);
+    if (volumes[patch] <= Rounding * size * size * size) volumes[patch] = 0;
+  }
+  return volumes;
+}
+
 /// Removes all but the largest patch of each set, and gets them. Returns the number of sets that had more
 /// than one.
-int SelectGroupsInContact(const DisjointSets& touching, TrianglePatchLayerLocal& layer,
-                          std::vector<int>& removed) {
-  // Flat boxes have no volume.
+int SelectGroupsInContact(const QORPolyBodyOverlay& overlay, const DisjointSets& touching,
+                          TrianglePatchLayerLocal& layer, std::vector<int>& removed) {
+  std::vector<double> volumes;
   const auto sizeOf = [&](int patch) {
-    const QORMathBox& box = layer.patches[patch].box;
-    return std::pair(box.Volume(), box.GetDiagonal().SquareNorm());
+    return std::pair(volumes[patch], layer.patches[patch].box.GetDiagonal().SquareNorm());
   };
   std::map<int, int> largest;
   for (int patch = 0; patch < touching.Size(); ++patch) {
     const int root = touching.Find(patch);
     if (root == patch) continue;
+    if (volumes.empty()) volumes = GetVolumes(overlay, layer);
     int& best = largest.try_emplace(root, root).first->second;
     const bool wins = sizeOf(patch) > sizeOf(best);
     removed.push_back(wins ? best : patch);
@@ -306,7 +329,8 @@ HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions
   HRESULT code = CreateHullPatches(overlay, options, true, layer);
   if (SUCCEEDED(code) && options.volumesRatio != 0) {
     std::vector<int> removed;
-    const int nbConflicts = SelectGroupsInContact(DetectGroupInContact(overlay, layer), layer, removed);
+    const int nbConflicts =
+        SelectGroupsInContact(overlay, DetectGroupInContact(overlay, layer), layer, removed);
     code = CheckRemovedPatches(overlay, removed, options.leastDetail, layer);
     ClearInvalidGroupTriangleMultiplicity(overlay, layer, clearCallback);
     if (nbConflicts >= 2) healState &= LastingHealStateBits;
