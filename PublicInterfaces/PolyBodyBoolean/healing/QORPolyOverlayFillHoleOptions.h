@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "QORExport.h"
@@ -37,8 +38,10 @@ class QOR_EXPORT QORPolyOverlayFillHoleOptions {
   /// Only the borders of triangles that can be reached from outside count.
   bool DoFillOutsideBorderOnly() const { return _fillOutsideBorderOnly; }
   void SetFillOutsideBorderOnly(bool on) { _fillOutsideBorderOnly = on; }
-  /// A cycle is a hole only if more than this share of its length is free border.
-  double GetPurBorderRatio() const { return _purBorderRatio; }
+  /// A cycle is a hole only if more than this share of its length is free border. As long as none is set,
+  /// those with more than 0.3 are closed first, and then what is still open, however little of it is free.
+  double GetPurBorderRatio() const { return _purBorderRatio.value_or(0.3); }
+  bool HasOwnPurBorderRatio() const { return _purBorderRatio.has_value(); }
   void SetPurBorderRatio(double ratio) { _purBorderRatio = ratio; }
 
  private:
@@ -54,5 +57,5 @@ class QOR_EXPORT QORPolyOverlayFillHoleOptions {
   double _maxLength = -1;
   double _maxArea = -1;
   bool _fillOutsideBorderOnly = false;
-  double _purBorderRatio = 0.3;
+  std::optional<double> _purBorderRatio;
 };

@@ -327,6 +327,9 @@ TEST_P(Healing, AHoleClosesWhoseRimIsHardlyFree) {
     options.SetOverlayingTolerance(1e-3);
     ExpectSolid(Heal(*MakeBody(Welded(soup)), options), 4);
   }
+  options.SetContactMode(Options::ContactBasic);
+  options.GetFillHoleOptions().SetPurBorderRatio(0.3);
+  ExpectRefused(*MakeBody(Welded(soup)), options);
 }
 
 TEST_P(Healing, ASolidThatStaysOpenIsNotLeftOutInSilence) {

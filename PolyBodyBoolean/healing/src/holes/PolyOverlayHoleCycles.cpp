@@ -89,7 +89,8 @@ HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFi
   // That leaves out holes with little free border, and ways between touching holes that two cycles have
   // taken. Where near copies of a surface part, bars with three triangles lead around a whole body: a way
   // along them that has next to no free border is no hole.
-  constexpr double LeastBorderShare = 0.01;
+  constexpr double NextToNone = 0.01;
+  const double ratio = options.HasOwnPurBorderRatio() ? options.GetPurBorderRatio() : NextToNone;
   for (std::size_t nbOpen = open.size() + 1; SUCCEEDED(code) && open.size() < nbOpen;) {
     nbOpen = open.size();
     for (; nbDone < cycles.size(); ++nbDone) CloseBars(cycles[nbDone], open);
@@ -100,7 +101,7 @@ HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFi
     std::vector<HoleCycle> found;
     if (SUCCEEDED(code)) code = rest.GetCycles(found);
     for (HoleCycle& cycle : found)
-      if (GetBorderShare(overlay, rest, cycle) >= LeastBorderShare) cycles.push_back(std::move(cycle));
+      if (GetBorderShare(overlay, rest, cycle) > ratio) cycles.push_back(std::move(cycle));
   }
   return code;
 }
