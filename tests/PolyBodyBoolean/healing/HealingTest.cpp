@@ -934,6 +934,15 @@ TEST(Repair, AWallDividesASolid) {
   EXPECT_NEAR(Area(SoupOf(cells)), 11, 1e-9);
 }
 
+TEST(Repair, NoCrumbStaysInASolid) {
+  const Soup crumb{{{0.5, 0.5, 0.5}, {0.6, 0.5, 0.5}, {0.5, 0.6, 0.5}}, {{0, 1, 2}}};
+  QORPolyBodyRepair::Options<2> options(QORGetDefaultTolerance());
+  for (const bool keepsSheets : {false, true}) {
+    options.SetKeepExternalSurface(keepsSheets);
+    ExpectSolid(Repair(*MakeBody(Together({Cube(0, 0, 0, 1), crumb})), options), 1);
+  }
+}
+
 TEST(Repair, ClosesGapsWithinTheContactTolerance) {
   constexpr double Tolerance = 0.01;
   QORPolyBodyRepair::Options<2> options(QORGetDefaultTolerance());

@@ -155,7 +155,7 @@ HRESULT HealingRun::FilterScales() {
   const bool keepsSheets =
       _options->DoKeepExternal(Skin) || _options->DoKeepDividing(Skin) || _options->DoKeepFull(Skin, Solid);
   if (SUCCEEDED(code) && keepsSheets) code = ReconcileKeptOrientation();
-  if (FAILED(code) || !_options->DoKeepExternal(Skin)) return code;
+  if (FAILED(code) || !keepsSheets) return code;
 
   ScalesFilterOperator scales(*_overlay);
   scales.SetTrianglesFilter(
