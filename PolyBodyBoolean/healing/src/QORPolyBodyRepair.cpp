@@ -6,9 +6,14 @@
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
 #include "QORGetEnv.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyEdits.h"
 #include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyBodySolidOrientationChecker.h"
 #include "QORPolyBodyToQORBodyChecker.h"
 #include "QORProgressCallback.h"
 
@@ -41,6 +46,19 @@ HealingOptions GetCommonOptions(const QORPolyBodyOverlayOptions& given, double s
 
 bool Declares(const QORPolyBody& body, int dimension) {
   return body.GetAttributes() && body.GetAttributes()->dimensions[dimension].value_or(false);
+}
+
+/// Turns a closed body that has come inside out. Where it declares its volumes, healing does that.
+HRESULT TurnOutwards(QORPolyBody& body) {
+  if (body.GetNbVolumes() > 0 || QORPolyBodyIsClosed::IsBodyClosed(body) != S_OK ||
+      QORPolyBodySolidOrientationChecker().Run(body) != S_FALSE)
+    return S_OK;
+  Poly::SubstitutedFaces substituted;
+  HRESULT code = Poly::SubstituteWithEditableGeometry(body, &substituted);
+  for (const QORPolyFace* face : body.GetFaces())
+    for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh()))
+      if (SUCCEEDED(code)) code = face->GetMesh()->InvertTriangle(triangle);
+  return FAILED(code) ? code : Poly::SubstituteWithNonEditableGeometry(body, substituted);
 }
 
 }  // namespace
@@ -115,7 +133,13 @@ class QORPolyBodyRepair::Impl {
     const double resolution = GetResolution(options);
     options.SetContactMode(_contactTolerance > resolution ? HealingOptions::ContactIterativeOffsetFilter
                                                           : HealingOptions::ContactIterativeConvergence);
-    options.SetOverlayingTolerance(std::max(resolution, _contactTolerance));
+    const double tolerance = std::max(resolution, _contactTolerance);
+    options.SetOverlayingTolerance(tolerance);
+    // A gap that closes may leave fins, with which the body is not ready. They are about as wide as it was,
+    // and no longer than the body.
+    QORMathBox box;
+    if (_checksResults && SUCCEEDED(QORPolyGetBoundingBox(*operand.body, nullptr, box)))
+      options.SetMinScalesArea(std::max(options.GetMinScalesArea(), tolerance * box.GetDiagonal().Norm()));
     return Attempt(options, operand, origins, _checksResults,
                    zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get());
   }
@@ -130,6 +154,7 @@ class QORPolyBodyRepair::Impl {
     QORPolyBody* made = nullptr;
     if (SUCCEEDED(code)) code = healing.GetResult(made, origins ? origins->LocalObserver() : nullptr);
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
+    if (SUCCEEDED(code) && body) code = TurnOutwards(*body);
     if (FAILED(code) || !body) return FirstFailure(code, E_FAIL);
     if (mustBeReady &&
         QORPolyIsQORBodyReady(

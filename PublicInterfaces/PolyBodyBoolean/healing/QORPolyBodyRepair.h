@@ -13,11 +13,13 @@ class QORProgressCallback;
 /// Heals a body with a ready-made choice of options: first without tolerance, and with one only if that gives
 /// no sound body. The kind of the options says what the body is for:
 ///
-/// 0. solids and sheets as the body declares them, or the volumes that its faces enclose;
+/// 0. solids and sheets as the body declares them, or on request the volumes that its faces enclose;
 /// 1. an operand of clash and contact tests, where some result is better than none;
 /// 2. every enclosed piece of space as a volume, with all walls, and holes filled on request.
 ///
-/// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts.
+/// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts, so they refuse one with holes
+/// that are not filled. A closed body that declares no volumes is turned outwards, if it has come inside out
+/// as a whole.
 class QOR_EXPORT QORPolyBodyRepair {
  public:
   template <int Kind>
@@ -72,8 +74,9 @@ class QOR_EXPORT QORPolyBodyRepair::Options<0> : public QORPolyBodyOverlayOption
   /// Walls that divide the solid stay. On by default.
   bool IsItWithPartitionning() const { return _withPartitionning; }
   void SetWithPartitionning(bool on) { _withPartitionning = on; }
-  /// Gaps up to this width are closed, and no attempt is made without tolerance. Any value but 0, the
-  /// default, is raised to the resolution.
+  /// Gaps up to this width are closed, and no attempt is made without tolerance. Open sheets go if their area
+  /// is smaller than the tolerance times the size of the body. Any value but 0, the default, is raised to the
+  /// resolution.
   double GetContactTolerance() const { return _contactTolerance; }
   void SetContactTolerance(double tolerance);
   /// The size below which volumes and sheets are dropped; by default the resolution.

@@ -943,11 +943,22 @@ TEST(Repair, NoCrumbStaysInASolid) {
   }
 }
 
+TEST(Repair, TurnsABodyOutwardsAndKeepsItsCavity) {
+  const Soup inward = Together({Reversed(Cube(0, 0, 0, 4)), Cube(1, 1, 1, 1)});
+  const QORTolerance& tolerance = QORGetDefaultTolerance();
+  EXPECT_NEAR(Volume(SoupOf(Repair(*MakeBody(inward), QORPolyBodyRepair::Options<0>(tolerance)))), 63, 1e-9);
+  EXPECT_NEAR(Volume(SoupOf(Repair(*MakeBody(inward), QORPolyBodyRepair::Options<1>(tolerance)))), 63, 1e-9);
+}
+
 TEST(Repair, ClosesGapsWithinTheContactTolerance) {
   constexpr double Tolerance = 0.01;
   QORPolyBodyRepair::Options<2> options(QORGetDefaultTolerance());
   options.SetContactTolerance(Tolerance);
   ExpectSolid(Repair(*MakeBody(CubeWithGaps(Tolerance / 4)), options), 1, 2 * Tolerance);
+  const Soup fin{{{0, 0, 1}, {1, 0, 1}, {0.5, -1.5 * Tolerance, 1}}, {{0, 1, 2}}};
+  QORPolyBodyRepair::Options<0> withFins(QORGetDefaultTolerance());
+  withFins.SetContactTolerance(Tolerance);
+  ExpectSolid(Repair(*MakeBody(Welded(Together({Cube(0, 0, 0, 1), fin}))), withFins), 1, 2 * Tolerance);
 }
 
 }  // namespace
