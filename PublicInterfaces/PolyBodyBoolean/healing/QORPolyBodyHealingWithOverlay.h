@@ -18,9 +18,18 @@ class Impl;
 /// over itself and cut wherever it meets itself; holes are filled; then the options say which pieces of space
 /// are solid and which sheets stay.
 ///
-///     QORPolyBodyHealingWithOverlayVolumicOptions options;
+///     QORPolyBodyHealingWithOverlayOptions options;
+///     options.SetContactMode(options.ContactExactConformity);
+///     options.SetBuildExternalHullVolumes(true);
+///     options.SetTouchingVolumesMode(options.KeepAllTouchingVolumes);
+///     options.SetFillTheHoles(true);
+///     options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
 ///     QORPolyBodyHealingWithOverlay healing(&options);
-///     if (SUCCEEDED(healing.Run(body, nullptr, 0))) result = healing.GetResult(nullptr);
+///     if (healing.Run(body, nullptr, 0) == S_OK) result = healing.GetResult(nullptr);
+///
+/// That closes no gaps between sheets, but puts lids on them. To close them, take the contact mode
+/// `ContactIterativeOffsetFilter`, and their width for `SetOverlayingTolerance`. With S_FALSE there is a
+/// result, too, but it may lack a part.
 ///
 /// The input is never changed, and must outlive the operator's use together with its transformation. The
 /// result stands in the frame of the first operand and does not depend on the number of threads. A progress

@@ -182,7 +182,8 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlaySurfacicOptions : public QORPolyBo
   void DefaultAttSurfacicInit();
 };
 
-/// For solids: holes are filled and the outer skin is taken, in open mode.
+/// For solids: holes are filled and the outer skin is taken, in open mode. So it may stay open, and a cavity
+/// becomes a solid inside the other.
 class QOR_EXPORT QORPolyBodyHealingWithOverlayVolumicOptions : public QORPolyBodyHealingWithOverlayOptions {
  public:
   QORPolyBodyHealingWithOverlayVolumicOptions() { BuildDefaultVolumicAtt(); }
