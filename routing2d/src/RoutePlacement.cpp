@@ -410,10 +410,14 @@ bool RoutePlacement::Space(int axis, Order order) {
   const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
   const auto compare = [&](int i, int j) -> LineSide {
     const int a = parallels.indices[i], b = parallels.indices[j];
+    // The order of the tracks matters only where the lines themselves overlap, without their margins.
+    const double overlap = std::min(parallels.lines[i].to, parallels.lines[j].to) -
+                           std::max(parallels.lines[i].from, parallels.lines[j].from);
+    const bool keepsOrder = AreOrdered(a, b) && overlap >= 2 * margin;
     // Rather a crossing than two lines that squeeze together where their intervals only just overlap.
     const double roomBelow = parallels.lines[j].high - parallels.lines[i].low;
     const double roomAbove = parallels.lines[i].high - parallels.lines[j].low;
-    const bool isNarrow = !AreOrdered(a, b) && std::min(roomBelow, roomAbove) < least &&
+    const bool isNarrow = !keepsOrder && std::min(roomBelow, roomAbove) < least &&
                           std::max(roomBelow, roomAbove) >= least;
     const int roomySide = roomBelow > roomAbove ? -1 : 1;
     const double difference = parallels.lines[i].position - parallels.lines[j].position;
@@ -426,10 +430,7 @@ bool RoutePlacement::Space(int axis, Order order) {
     if (const int side = CompareFacingPorts(a, b)) return {side, true};
     if (isNarrow) return {roomySide, false};
     if (order == Order::Cells && OnlyTouch(a, b)) return {};
-    // The order of the tracks matters only where the lines themselves overlap, without their margins.
-    const double overlap = std::min(parallels.lines[i].to, parallels.lines[j].to) -
-                           std::max(parallels.lines[i].from, parallels.lines[j].from);
-    return {Compare(a, b), AreOrdered(a, b) && overlap >= 2 * margin};
+    return {Compare(a, b), keepsOrder};
   };
   const LineOrder sides(parallels.lines, least, compare);
   if (order == Order::Positions)
