@@ -5,6 +5,7 @@
 #include <set>
 #include <tuple>
 
+#include "CellRoute.h"
 #include "QORMathPoint2D.h"
 #include "RoutingGrid.h"
 
@@ -13,15 +14,20 @@ namespace Poly::Routing {
 /// Parts connectors that lie on each other because ports hold them in line.
 ///
 /// Such a connector leaves its port as before, but moves aside before it meets the other one, if it can to
-/// the side to which it turns anyway. That takes two more bends and no length. Nothing else moves.
+/// the side to which it turns anyway. That takes two more bends and no length. A straight connector ends
+/// beside its line, if the port there lets it. Nothing else moves.
 class PortJogs {
  public:
   using Polyline = std::vector<QORMathPoint2D>;
 
+  /// Tells the way of the connector with this index.
+  using WayOf = std::function<const CellRoute&(std::size_t)>;
+
   /// The distances are those that connectors keep, where there is room, from each other and from boxes.
-  PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, double distance, double boxDistance);
-  /// Connectors to which `mayCross` does not apply get no jog that crosses another one.
-  void Run(const std::function<bool(std::size_t)>& mayCross);
+  PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, WayOf wayOf, double distance,
+           double boxDistance);
+  /// Connectors that keep an order get no jog that crosses another one.
+  void Run();
 
  private:
   struct Segment {
@@ -48,11 +54,13 @@ class PortJogs {
   std::size_t CountCrossings(int connector) const;
   double FindWall(int axis, double from, double to, double at, int side) const;
   std::optional<double> FindPlace(int axis, double from, double to, Obstacle start, Obstacle end) const;
-  std::optional<Polyline> MoveAside(const Polyline& line, double meeting, int side) const;
-  void Part(int connector, bool atStart, bool mayCross);
+  std::optional<Polyline> MoveAside(const Polyline& line, const PortGate& last, double meeting,
+                                    int side) const;
+  void Part(int connector, bool atStart);
 
   const RoutingGrid& _grid;
   std::vector<Polyline>& _connectors;
+  WayOf _wayOf;
   double _distance, _boxDistance;
   std::array<std::set<Segment>, 2> _segments;  ///< by axis
 };

@@ -32,6 +32,8 @@ struct PortGate {
   double side = 0;                  ///< coordinate of the side
   double low = 0, high = 0;         ///< where along the side a connector may end; equal for a fixed port
   std::optional<double> preferred;  ///< where between these the port likes it best
+
+  bool IsFixed() const { return low == high; }
 };
 
 }  // namespace Poly::Routing

@@ -13,10 +13,11 @@ constexpr double LeastShare = 0.25;
 
 }  // namespace
 
-PortJogs::PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, double distance,
+PortJogs::PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, WayOf wayOf, double distance,
                    double boxDistance)
     : _grid(grid),
       _connectors(connectors),
+      _wayOf(std::move(wayOf)),
       _distance(distance),
       _boxDistance(std::max(distance, boxDistance)) {
   for (std::size_t k = 0; k < connectors.size(); ++k)
@@ -24,9 +25,9 @@ PortJogs::PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, d
 }
 
 /// A later connector gives way to the earlier ones, unless only these can.
-void PortJogs::Run(const std::function<bool(std::size_t)>& mayCross) {
+void PortJogs::Run() {
   for (std::size_t connector = _connectors.size(); connector-- > 0;)
-    for (const bool atStart : {true, false}) Part(static_cast<int>(connector), atStart, mayCross(connector));
+    for (const bool atStart : {true, false}) Part(static_cast<int>(connector), atStart);
 }
 
 std::vector<PortJogs::Segment> PortJogs::SegmentsOf(int connector) const {
@@ -48,15 +49,20 @@ void PortJogs::Replace(int connector, Polyline line) {
 
 // ---- what is in the way
 
-/// Returns the segments of other connectors that look like one line with this one, but for those that leave
-/// the same point of a box.
+/// Returns the segments of other connectors that look like one line with this one, but for those that fixed
+/// ports hold at the same point of a box.
 std::vector<PortJogs::Segment> PortJogs::FindTwins(const Segment& segment) const {
   const auto haveSamePort = [&](const Segment& other) {
     const Polyline &a = _connectors[segment.connector], &b = _connectors[other.connector];
+    const auto isFixed = [&](int connector, bool atStart) {
+      const CellRoute& way = _wayOf(connector);
+      return (atStart ? way.start : way.end).IsFixed();
+    };
     for (const bool atStartA : {true, false})
       for (const bool atStartB : {true, false})
         if (segment.number == (atStartA ? 0 : static_cast<int>(a.size()) - 2) &&
             other.number == (atStartB ? 0 : static_cast<int>(b.size()) - 2) &&
+            isFixed(segment.connector, atStartA) && isFixed(other.connector, atStartB) &&
             (atStartA ? a.front() : a.back()).DistanceTo(atStartB ? b.front() : b.back()) <=
                 _grid.Tolerance())
           return true;
@@ -142,11 +148,12 @@ std::optional<double> PortJogs::FindPlace(int axis, double from, double to, Obst
 // ---- jogs
 
 /// Returns the line with a jog between its start and the place where it meets another one; none without room
-/// on this side.
-std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, double meeting, int side) const {
+/// on this side. It ends at the last gate.
+std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, const PortGate& last,
+                                                      double meeting, int side) const {
   const int axis = line[0].y == line[1].y ? 0 : 1, across = 1 - axis;
   const double start = line[0][axis], turn = line[1][axis], position = line[0][across];
-  const bool isWayOn = (line[2][across] - position) * side > 0;
+  const bool isStraight = line.size() == 2, isWayOn = !isStraight && (line[2][across] - position) * side > 0;
   // The jog lies near where it is needed.
   const auto [low, high] = std::minmax({position, position + side * _distance});
   const auto jog = FindPlace(across, low, high, {meeting, _distance}, {start, _boxDistance});
@@ -154,8 +161,9 @@ std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, doub
   const auto [from, to] = std::minmax({*jog, turn});
   const Obstacle end = isWayOn ? Obstacle{line[2][across], _distance}
                                : Obstacle{FindWall(axis, from, to, position, side), _boxDistance};
-  const auto aside = FindPlace(axis, from, to, {position, _distance}, end);
-  if (!aside) return std::nullopt;
+  auto aside = FindPlace(axis, from, to, {position, _distance}, end);
+  if (aside && isStraight) aside = std::clamp(*aside, last.low, last.high);
+  if (!aside || *aside == position) return std::nullopt;
 
   Polyline moved(4, line[0]);
   moved[1][axis] = moved[2][axis] = *jog;
@@ -166,9 +174,10 @@ std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, doub
 }
 
 /// Parts the line of a port from others that lie on it, if that is possible.
-void PortJogs::Part(int connector, bool atStart, bool mayCross) {
+void PortJogs::Part(int connector, bool atStart) {
   const Polyline before = _connectors[connector];
-  if (before.size() < 3) return;
+  const CellRoute& way = _wayOf(connector);
+  const bool mayCross = way.passage < 0;
   Polyline line = before;
   if (!atStart) std::reverse(line.begin(), line.end());
   const Segment first = SegmentsOf(connector)[atStart ? 0 : before.size() - 2];
@@ -183,9 +192,9 @@ void PortJogs::Part(int connector, bool atStart, bool mayCross) {
                            : std::max(meeting, std::min(start, twin.to));
   if (meeting == start) return;
   const std::size_t count = CountTwins(connector), crossings = mayCross ? 0 : CountCrossings(connector);
-  const int onwards = line[2][1 - first.axis] > line[0][1 - first.axis] ? 1 : -1;
+  const int onwards = line.size() == 2 || line[2][1 - first.axis] > line[0][1 - first.axis] ? 1 : -1;
   for (const int side : {onwards, -onwards}) {
-    std::optional<Polyline> moved = MoveAside(line, meeting, side);
+    std::optional<Polyline> moved = MoveAside(line, atStart ? way.end : way.start, meeting, side);
     if (!moved) continue;
     if (!atStart) std::reverse(moved->begin(), moved->end());
     Replace(connector, std::move(*moved));

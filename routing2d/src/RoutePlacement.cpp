@@ -423,10 +423,12 @@ bool RoutePlacement::Space(int axis, Order order) {
     const double difference = parallels.lines[i].position - parallels.lines[j].position;
     if (order == Order::Positions && difference != 0)
       return {isNarrow ? roomySide : difference < 0 ? -1 : 1, !isNarrow};
-    // A line that lies on several held ones goes to the same side of all.
+    // A line that lies on several held ones goes to the same side of all, also of those without an order.
     const bool canMove = parallels.lines[i].IsMovable();
-    if (order == Order::Positions && canMove != parallels.lines[j].IsMovable() && !AreOrdered(a, b))
+    if (order == Order::Positions && canMove != parallels.lines[j].IsMovable() && !AreOrdered(a, b)) {
+      if (const int side = ComparePorts(a, b)) return {side, true};
       return {roomBelow == roomAbove ? (canMove ? 1 : -1) : roomySide, true};
+    }
     if (const int side = CompareFacingPorts(a, b)) return {side, true};
     if (isNarrow) return {roomySide, false};
     if (order == Order::Cells && OnlyTouch(a, b)) return {};

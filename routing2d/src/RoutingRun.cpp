@@ -140,14 +140,14 @@ void RoutingRun::UpdateConnectors(const std::vector<Task>& tasks, const RoutePla
   std::vector<std::vector<QORMathPoint2D>> lines;
   for (const Task& task : tasks) lines.push_back(task.way.Polyline(placement.Positions(task.route)));
   if (_mode >= QORPoly2DRouting::SpacedConnectors)
-    PortJogs(_grid, lines, _router._connectorDistance, _router._boxDistance).Run([&](std::size_t k) {
-      return tasks[k].way.passage < 0;
-    });
+    PortJogs(
+        _grid, lines, [&](std::size_t k) -> const CellRoute& { return tasks[k].way; },
+        _router._connectorDistance, _router._boxDistance)
+        .Run();
   for (std::size_t k = 0; k < tasks.size(); ++k) {
     const Task& task = tasks[k];
-    const std::vector<double> positions = placement.Positions(task.route);
-    UpdatePort(*task.start, task.way.start, positions.front());
-    UpdatePort(*task.end, task.way.end, positions.back());
+    UpdatePort(*task.start, task.way.start, lines[k].front()[1 - AxisOf(task.way.start.out)]);
+    UpdatePort(*task.end, task.way.end, lines[k].back()[1 - AxisOf(task.way.end.out)]);
     drawing->Add(task.connector->GetId(), lines[k]);
     task.connector->SetMode(task.way.passage >= 0 ? _mode
                                                   : std::min(_mode, QORPoly2DRouting::SpacedConnectors));
