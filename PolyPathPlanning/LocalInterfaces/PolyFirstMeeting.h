@@ -16,6 +16,9 @@ struct BodyMotion {
   double sag = 0;
   int nbSteps = 1;
   double nearMiss = 0;  ///< that may count as a meeting
+  /// Set where the body begins inside an object. Triangles that it does not pass from their front are then
+  /// not met.
+  bool isLeaving = false;
 };
 
 /// Finds the step in which a moving body first comes too near to something that stands still. Nothing is too

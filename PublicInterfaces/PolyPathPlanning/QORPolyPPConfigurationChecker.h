@@ -92,9 +92,10 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
     unsigned nbReachable = ~0u;  ///< behind so many steps is an obstacle, however thin
   };
   /// Tells what stands in the way from a to b, which is straight in the given space and cut into equal steps.
+  /// With `isLeaving`, a lies inside an obstacle or touches it: then only what is entered stands in the way.
   /// The base knows nothing.
   virtual OpenWay FindOpenWay(const QORPolyPPCartesianProduct& /*space*/, const QORPolyPPPosition& /*a*/,
-                              const QORPolyPPPosition& /*b*/, unsigned /*nbSteps*/) {
+                              const QORPolyPPPosition& /*b*/, unsigned /*nbSteps*/, bool /*isLeaving*/) {
     return {};
   }
   /// Tells the same to segment tests, so that nothing can be jumped over between two configurations. Starts

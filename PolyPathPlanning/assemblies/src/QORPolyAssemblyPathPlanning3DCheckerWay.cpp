@@ -11,11 +11,12 @@ using namespace Poly::Planning;
 using Checker = QORPolyAssemblyPathPlanning3DChecker;
 
 Checker::OpenWay Checker::FindOpenWay(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
-                                      const QORPolyPPPosition& b, unsigned nbSteps) {
+                                      const QORPolyPPPosition& b, unsigned nbSteps, bool isLeaving) {
   constexpr double NearMiss = 1e-3;  // of a step
   BodyMotion part;
   part.nbSteps = static_cast<int>(nbSteps);
   part.nearMiss = NearMiss * GetInterpolationStep();
+  part.isLeaving = isLeaving;
   if (FAILED(m_Specs->m_Distance->GetTravel(a, b, part.length, part.sag))) return {};
   const auto between = zul::MakeShared<QORPolyPPPosition>(a);
   part.place = [&](double time) {

@@ -310,8 +310,19 @@ class MeetingSearch {
 
   bool DoMeet(const Obstacle& obstacle, const Node& a, int first, const Node& b, int second,
               const Stretch& stretch) const {
-    return DoMeet(PlaceTriangle(a, first, obstacle.ofMeshes), PlaceTriangle(b, second, _inBody), obstacle.gap,
-                  stretch.begin, stretch.end);
+    const Triangle fixed = PlaceTriangle(a, first, obstacle.ofMeshes),
+                   moving = PlaceTriangle(b, second, _inBody);
+    return (!_motion.isLeaving || IsEntering(fixed, moving, stretch)) &&
+           DoMeet(fixed, moving, obstacle.gap, stretch.begin, stretch.end);
+  }
+
+  /// Returns true if a corner of the moving triangle goes against the normal of the fixed one.
+  bool IsEntering(const Triangle& fixed, const Triangle& moving, const Stretch& stretch) const {
+    const QORMathVector normal = (fixed[1] - fixed[0]) ^ (fixed[2] - fixed[0]);
+    return std::ranges::any_of(moving, [&](const QORMathPoint& corner) {
+      const QORMathVector way = stretch.end.placement * corner - stretch.begin.placement * corner;
+      return way * normal < -_motion.nearMiss * normal.Norm();
+    });
   }
 
   /// Returns true if the moving triangle, which is given in the frame of its tree, comes nearer than `gap`.

@@ -244,7 +244,7 @@ QORPolyPPConfigurationChecker::OpenWay QORPolyPPConfigurationChecker::FindOpenWa
 QORPolyPPConfigurationChecker::OpenWay QORPolyPPConfigurationChecker::FindOpenWayFrom(
     const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a, const QORPolyPPPosition& b,
     unsigned nbSteps) {
-  const OpenWay way = FindOpenWay(space, a, b, nbSteps);
+  const OpenWay way = FindOpenWay(space, a, b, nbSteps, /*isLeaving=*/false);
   const bool isTested = a.GetNode() && a.GetNode()->GetParent();  // as all nodes but the roots are
   if (way.nbReachable > 0 || isTested || TestConfiguration(a, false) < Clash) return way;
 
@@ -253,15 +253,17 @@ QORPolyPPConfigurationChecker::OpenWay QORPolyPPConfigurationChecker::FindOpenWa
   const auto near = zul::MakeShared<QORPolyPPPosition>(a);
   const auto goTo = [&](double step) { space.InterpolateStraight(a, b, step / nbSteps, *near); };
   goTo(Moment);
-  const unsigned nbReachable = FindOpenWay(space, *near, b, nbSteps).nbReachable;
+  const unsigned nbReachable = FindOpenWay(space, *near, b, nbSteps, /*isLeaving=*/false).nbReachable;
   if (nbReachable > 0) return {0, nbReachable};
-  // If it is free when it moves back, it was about to enter something. Else it is inside already, and the
-  // next configuration has to tell whether it gets out.
+  // If it is free when it moves back, it was about to enter something. Else it is inside already or slides
+  // along something. Then the next configuration has to tell whether it gets out, and nothing else may be
+  // entered before.
   goTo(-Moment);
   if (TestConfiguration(*near, false) < Clash) return way;
-  if (nbSteps == 1) return {0, 1};
   goTo(1);
-  const unsigned nbLater = FindOpenWay(space, *near, b, nbSteps - 1).nbReachable;
+  if (FindOpenWay(space, a, *near, 1, /*isLeaving=*/true).nbReachable < 1) return way;
+  if (nbSteps == 1) return {0, 1};
+  const unsigned nbLater = FindOpenWay(space, *near, b, nbSteps - 1, /*isLeaving=*/false).nbReachable;
   return {0, nbLater < nbSteps ? nbLater + 1 : nbSteps};
 }
 

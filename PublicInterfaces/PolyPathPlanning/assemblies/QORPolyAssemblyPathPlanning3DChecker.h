@@ -62,7 +62,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char measure) override;
   /// Looks at all the space that the part sweeps. Objects whose trees hold no triangles are not seen.
   OpenWay FindOpenWay(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
-                      const QORPolyPPPosition& b, unsigned nbSteps) override;
+                      const QORPolyPPPosition& b, unsigned nbSteps, bool isLeaving) override;
   /// Returns null if the problem or an operator cannot be cloned.
   zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override;
   virtual zul::SharedPtr<QORPolyAssemblyPathPlanning3DChecker> Clone(

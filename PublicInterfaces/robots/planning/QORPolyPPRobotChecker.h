@@ -52,7 +52,7 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
   /// Looks at all the space that the bodies sweep. Bodies that hold no triangles are not seen, nor is a clash
   /// between bodies on two branches of the robot.
   OpenWay FindOpenWay(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
-                      const QORPolyPPPosition& b, unsigned nbSteps) override;
+                      const QORPolyPPPosition& b, unsigned nbSteps, bool isLeaving) override;
   using QORPolyPPConfigurationChecker::TestConfigurations;
   CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                    QORPolyPPPositionPtr& lastValid, bool useDistance) override;

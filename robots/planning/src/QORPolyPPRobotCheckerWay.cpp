@@ -17,7 +17,7 @@ using Checker = QORPolyPPRobotChecker;
 class Checker::Way {
  public:
   Way(const Checker& checker, const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
-      const QORPolyPPPosition& b, unsigned nbSteps)
+      const QORPolyPPPosition& b, unsigned nbSteps, bool isLeaving)
       : _checker(checker),
         _robot(*checker._Robot),
         _bodies(*_robot.GetBodyReps()),
@@ -27,6 +27,7 @@ class Checker::Way {
         _between(zul::MakeShared<QORPolyPPPosition>(a)),
         _distance(dynamic_cast<const QORPolyPPRobotConfigurationDistance*>(space.GetDistance().get())),
         _nbSteps(nbSteps),
+        _isLeaving(isLeaving),
         _parts(_robot.GetRobotModel()->GetRobotPartIdList()),
         _open{nbSteps, nbSteps} {}
 
@@ -87,8 +88,9 @@ class Checker::Way {
     const OperatorGaps gaps(*pass.Oper);
     bool areAllSeen = gaps.AreKnown() && HoldsTriangles(body);
     if (HoldsTriangles(body)) {
-      const BodyMotion motion{std::move(place), travel.length, travel.sag, _nbSteps,
-                              NearMiss * _checker.GetInterpolationStep()};
+      const BodyMotion motion{
+          std::move(place), travel.length, travel.sag, _nbSteps, NearMiss * _checker.GetInterpolationStep(),
+          _isLeaving};
       const auto getGap = [&](int id, const QORBVHTree& object) -> std::optional<double> {
         if (!isMeant(id)) return {};
         areAllSeen &= HoldsTriangles(object);
@@ -123,14 +125,15 @@ class Checker::Way {
   const QORPolyPPPositionPtr _between;
   const QORPolyPPRobotConfigurationDistance* const _distance;
   const int _nbSteps;
+  const bool _isLeaving;
   const std::vector<int> _parts;
   std::map<double, std::vector<QORMathTransformation>> _placements;  ///< by time
   OpenWay _open;
 };
 
 Checker::OpenWay Checker::FindOpenWay(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
-                                      const QORPolyPPPosition& b, unsigned nbSteps) {
+                                      const QORPolyPPPosition& b, unsigned nbSteps, bool isLeaving) {
   const bool canMove = _Robot && GetMovingModel() && _Robot->GetRobotModel() &&
                        !_Robot->ComputePartTransfo(a.toVector()).empty();
-  return canMove ? Way(*this, space, a, b, nbSteps).Find() : OpenWay();
+  return canMove ? Way(*this, space, a, b, nbSteps, isLeaving).Find() : OpenWay();
 }

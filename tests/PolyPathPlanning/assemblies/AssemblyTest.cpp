@@ -375,6 +375,25 @@ TEST_F(Assembly, AWayMayBeginAndEndWhereItTouches) {
             Checker::Clash);
 }
 
+// Where it touches a second thing on its way, the operator refuses it in either sense.
+TEST_F(Assembly, APanelInACornerDoesNotLeaveThroughTheWalls) {
+  QORPolyBodyBVHTreeSet corner, panel;
+  corner.AddPolyBody(1, *test::MakeBody(test::Box({-1, -9, -0.1}, {9, 9, 0})));
+  corner.AddPolyBody(2, *test::MakeBody(test::Box({-0.1, -9, 0}, {0, 9, 9})));
+  panel.AddPolyBody(7, *test::MakeBody(test::Box({0, -3, 0}, {6, 3, 0.2})));
+  QORPolyAssemblyPathPlanning3D problem(corner, panel, 1, 0);
+  problem.SetClashSolver(&clash);
+  Checker& checker = problem.GetChecker();
+  checker.SetPrecisionDistanceFactor(1);  // more than panel and wall are thick
+  const auto inCorner = problem.Convert(Placement());
+  for (const auto& [target, isOpen] : {std::pair(Shift(0, 0, -5), false), std::pair(Shift(-15, 0, 0), false),
+                                       std::pair(Shift(5, 0, 5), true)}) {
+    const auto there = problem.Convert(target);
+    EXPECT_EQ(checker.FastTestConfigurations(*inCorner, *there) < Checker::Clash, isOpen);
+    EXPECT_EQ(checker.FastTestConfigurations(*there, *inCorner) < Checker::Clash, isOpen);
+  }
+}
+
 TEST_F(Assembly, BoxesAndPlacementsAreSeenInTheSpaceOfTheProblem) {
   QORPolyBodyBVHTreeSet off;
   off.AddPolyBody(1, *test::MakeBody(test::Box({1, 1, 1}, {3, 2, 4})));
