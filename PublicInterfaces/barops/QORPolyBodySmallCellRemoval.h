@@ -4,13 +4,13 @@
 
 #include "QORExport.h"
 #include "QORResult.h"
+#include "QORTolerance.h"
 
 class QORPolyBody;
 class QORPolyBodyNaryObserverConcatenator;
 class QORPolyEdge;
 class QORPolyVertex;
 class QORSoftwareConfiguration;
-class QORTolerance;
 
 /// Takes the edges that are no longer than the resolution off a body, the shortest first. Each shrinks to a
 /// vertex, and faces that shrink with it go.
@@ -32,9 +32,9 @@ class QOR_EXPORT QORPolyBodySmallCellRemoval {
     virtual QORPolyVertex* GetSurvivingVertex() const = 0;
   };
 
-  /// Neither argument is owned, and both have to outlive the object. The configuration may be null.
+  /// The configuration may be null. It is not owned, and has to outlive the object.
   QORPolyBodySmallCellRemoval(const QORTolerance& tolerance, const QORSoftwareConfiguration* configuration)
-      : _tolerance(&tolerance), _configuration(configuration) {}
+      : _tolerance(tolerance), _configuration(configuration) {}
 
   /// An observer that edits the concatenator's records of the body. It listens to the body as long as it
   /// lives.
@@ -47,6 +47,6 @@ class QOR_EXPORT QORPolyBodySmallCellRemoval {
  private:
   class Pass;
 
-  const QORTolerance* _tolerance;
+  QORTolerance _tolerance;
   const QORSoftwareConfiguration* _configuration;
 };

@@ -88,7 +88,6 @@ class QOR_EXPORT QORPolyBodyCheckedEditor {
     virtual void ReactToRenameTriangle(Handle<2> /*former*/, Handle<2> /*triangle*/) {}
   };
 
-  /// The tolerance has to outlive the editor.
   QORPolyBodyCheckedEditor(const QORIPolyMesh& mesh, const QORTolerance& tolerance,
                            QORPolyExactArithmetic::Mode mode);
   /// The observer, which may be null, hears from which cell each cell of the copy comes. Unless the body has

@@ -22,9 +22,9 @@ class QOR_EXPORT QORPolyBodyFPOffset {
  public:
   class QOR_EXPORT Options {
    public:
-    /// The tolerance has to outlive the options. The sag starts as a hundred times its resolution.
+    /// The sag starts as a hundred times its resolution.
     explicit Options(const QORTolerance& tolerance)
-        : _tolerance(&tolerance), _sag(100 * tolerance.GetResolution()) {}
+        : _tolerance(tolerance), _sag(100 * tolerance.GetResolution()) {}
 
     /// The distance, 0 or more.
     void SetOffsetValue(double offset) { _offset = offset; }
@@ -49,7 +49,7 @@ class QOR_EXPORT QORPolyBodyFPOffset {
     /// May be null.
     void Set(QORSoftwareConfiguration* configuration) { _configuration = configuration; }
     zul::SharedPtr<QORSoftwareConfiguration> GetConfig() const { return _configuration; }
-    const QORTolerance& GetGMTol() const { return *_tolerance; }
+    const QORTolerance& GetGMTol() const { return _tolerance; }
 
    private:
     bool _multithreaded = true;
@@ -57,7 +57,7 @@ class QOR_EXPORT QORPolyBodyFPOffset {
     int _direction = 1;
     double _maxRatio = 2, _maxPlaneError = 0.1;
     zul::SharedPtr<QORSoftwareConfiguration> _configuration;
-    const QORTolerance* _tolerance;
+    QORTolerance _tolerance;
     double _sag;
   };
 

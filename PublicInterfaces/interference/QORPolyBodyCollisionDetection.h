@@ -15,7 +15,6 @@ class QORPolyCollisionTreePairChecker;
 /// Both objects of a record have the number 0; a body against itself has 0 and 1.
 class QOR_EXPORT QORPolyBodyCollisionDetection {
  public:
-  /// The tolerance has to outlive this object.
   explicit QORPolyBodyCollisionDetection(const QORTolerance& tolerance = QORGetDefaultTolerance(),
                                          bool oneDirectionPerCollision = true);
   ~QORPolyBodyCollisionDetection();
@@ -41,7 +40,7 @@ class QOR_EXPORT QORPolyBodyCollisionDetection {
   /// Null when the body has no tree.
   Data* GetTree(QORPolyBody& body);
 
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   bool _keepsData = true;
   std::unordered_map<const QORPolyBody*, std::unique_ptr<Data>> _cache;
   std::unique_ptr<QORPolyCollisionTreePairChecker> _checker;

@@ -12,7 +12,7 @@
 template <class Operator, class List>
 class QORPolyBodySetDetection {
  public:
-  /// On a scene of the caller's. It and the tolerance have to outlive this object.
+  /// On a scene of the caller's, which has to outlive this object.
   QORPolyBodySetDetection(QORBVHTreeSet& set, const QORTolerance& tolerance)
       : _set(&set), _operator(tolerance) {
     Initialize();

@@ -11,6 +11,7 @@
 #include "QORPolyBody.h"
 #include "QORPolyInterfClashContactOper.h"
 #include "QORPolyInterferenceDecoratedSurface.h"
+#include "QORTolerance.h"
 
 class QORPolyBVHAttribute;
 class QORPolyInterfDecoratedTree;
@@ -123,7 +124,7 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
   QORPolyBVHAttribute* _element;  ///< of the node; may be null
   QORPolyInterfDecoratedTree& _tree;
   QORPolyInterfClashContactOper::AccuracyChooser* _chooser;
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   QORMathTransformation _position;
   double _accuracy = 0.0;
   bool _hasPermanentNormals = false;

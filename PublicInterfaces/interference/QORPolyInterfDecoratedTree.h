@@ -7,6 +7,7 @@
 #include "QORMathTransformation.h"
 #include "QORPolyInterfClashContactOper.h"
 #include "QORPolyInterfDecoratedPolyBody.h"
+#include "QORTolerance.h"
 
 class QORPolyInterfDecoratedObjectsVisitor;
 
@@ -16,7 +17,7 @@ class QOR_EXPORT QORPolyInterfDecoratedTree {
  public:
   using AccuracyChooser = QORPolyInterfClashContactOper::AccuracyChooser;
 
-  /// The tree is counted. The chooser, which may be null, and the tolerance have to outlive this object.
+  /// The tree is counted. The chooser, which may be null, has to outlive this object.
   QORPolyInterfDecoratedTree(QORBVHTree& tree, int inputId, AccuracyChooser* chooser,
                              const QORTolerance& tolerance, const QORMathTransformation* position = nullptr);
   QORPolyInterfDecoratedTree(const QORPolyInterfDecoratedTree&) = delete;
@@ -68,7 +69,7 @@ class QOR_EXPORT QORPolyInterfDecoratedTree {
   zul::SharedPtr<QORBVHTree> _tree;
   int _inputId;
   AccuracyChooser* _chooser;
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   QORMathTransformation _position;
   Poly::Map<const QORBVHNodeConst*, std::unique_ptr<QORPolyInterfDecoratedPolyBody>> _bodies;
 };

@@ -19,7 +19,6 @@
 /// answer.
 class QOR_EXPORT QORPolyInterfDepenetrationOper {
  public:
-  /// The tolerance has to outlive the operator.
   explicit QORPolyInterfDepenetrationOper(const QORTolerance& tolerance = QORGetDefaultTolerance());
   ~QORPolyInterfDepenetrationOper();
   QORPolyInterfDepenetrationOper(const QORPolyInterfDepenetrationOper&) = delete;
@@ -65,7 +64,7 @@ class QOR_EXPORT QORPolyInterfDepenetrationOper {
 
   HRESULT FindRegions();
 
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   Operand _operands[2];
   zul::SharedPtr<QORProgressCallback> _progress;
   zul::SharedPtr<QORPolyInterfDepenetrationList> _result;

@@ -133,7 +133,6 @@ class QOR_EXPORT QORPolyInterferenceOper : public QORPolyInterferenceObservable 
   std::int64_t GetNbTestsBVBV() const { return _nbTests; }
 
  protected:
-  /// The tolerance has to outlive the operator.
   explicit QORPolyInterferenceOper(const QORTolerance& tolerance);
   /// From now on both operators keep their recorders from one run to the next.
   QORPolyInterferenceOper(const QORPolyInterferenceOper& other);
@@ -186,7 +185,7 @@ class QOR_EXPORT QORPolyInterferenceOper : public QORPolyInterferenceObservable 
   /// The share of the run is in percent.
   HRESULT AddSelfIntersections(double from, double to);
 
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   Settings _settings;
   QORBVHTreeSet *_first = nullptr, *_second = nullptr;
   QORRawCollPV _filters;

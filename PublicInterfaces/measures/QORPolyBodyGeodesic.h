@@ -1,10 +1,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "QORExport.h"
 #include "QORResult.h"
 #include "QORSharedPtr.h"
+#include "QORTolerance.h"
 
 class GeodesicMeshGraph;
 class GeodesicPath;
@@ -16,7 +18,6 @@ class GeodesicShortcut;
 }  // namespace Poly::Measures
 class QORPolyBody;
 class QORPolyCellPoint;
-class QORTolerance;
 
 /// Finds shortest ways over the surface of a body, across its triangles from face to face.
 ///
@@ -38,8 +39,7 @@ class QOR_EXPORT QORPolyBodyGeodesic {
     ImprovedFMMMethod = 1,  ///< also across them: quicker for long ways over fine meshes
   };
 
-  /// Points of the way that come closer to a vertex than the resolution of the tolerance are put on it. The
-  /// tolerance is not copied.
+  /// Points of the way that come closer to a vertex than the resolution of the tolerance are put on it.
   explicit QORPolyBodyGeodesic(QORPolyBody* body, const QORTolerance* tolerance = nullptr);
   ~QORPolyBodyGeodesic();
   QORPolyBodyGeodesic(const QORPolyBodyGeodesic&) = delete;
@@ -60,7 +60,7 @@ class QOR_EXPORT QORPolyBodyGeodesic {
 
   InitialPathMethod _method = DijkstraMethod;
   zul::SharedPtr<QORPolyBody> _body, _result;
-  const QORTolerance* _tolerance;
+  std::optional<QORTolerance> _tolerance;
   std::unique_ptr<GeodesicMeshGraph> _graph;                    ///< null without a body that can be walked on
   std::unique_ptr<Poly::Measures::GeodesicSearch> _search;      ///< on the graph
   std::unique_ptr<Poly::Measures::GeodesicShortcut> _shortcut;  ///< on it as well

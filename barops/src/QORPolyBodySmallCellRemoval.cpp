@@ -163,7 +163,7 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
       : EndsWatcher(body),
         _body(body),
         _observer(observer),
-        _length(owner._tolerance->GetResolution()),
+        _length(owner._tolerance.GetResolution()),
         _takesVolumes(GetZULLevel(owner._configuration, "GetOverlayLevel") >= LevelOfVolumes) {}
 
   /// Returns the shortest edge of the body that can be collapsed, or null; the others become the candidates.

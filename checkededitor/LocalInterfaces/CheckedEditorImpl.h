@@ -7,6 +7,7 @@
 #include "CheckedEditorSpatialIndex.h"
 #include "OpenBarCache.h"
 #include "QORPolyBody.h"
+#include "QORTolerance.h"
 
 class QORMathPlane;
 
@@ -237,7 +238,7 @@ class QORPolyBodyCheckedEditor::Impl {
                             std::vector<QORMathPlane>& planes) const;
   HRESULT RemoveDuplicateMicroTopology(QORPolyFace& face);
 
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   Poly::CheckedEditor::CheckedEditorSpatialIndex _index;
   std::vector<zul::SharedPtr<Observer>> _observers;
   bool _cachesOpenBars = true;

@@ -126,7 +126,7 @@ zul::SharedPtr<QORPolyBody> BuildPolyBody(const Curves& curves, bool native) {
 }  // namespace
 
 QORPolyBodyGeodesic::QORPolyBodyGeodesic(QORPolyBody* body, const QORTolerance* tolerance)
-    : _body(body), _tolerance(tolerance) {
+    : _body(body), _tolerance(tolerance ? std::optional(*tolerance) : std::nullopt) {
   if (!body) return;
   auto graph = std::make_unique<GeodesicMeshGraph>();
   if (FAILED(graph->Build(*body))) return;

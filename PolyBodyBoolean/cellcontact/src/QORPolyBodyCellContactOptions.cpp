@@ -4,7 +4,7 @@
 
 QORPolyBodyCellContactOptions::QORPolyBodyCellContactOptions(
     const QORTolerance& tolerance, const zul::SharedPtr<QORSoftwareConfiguration>& configuration)
-    : _tolerance(&tolerance), _resolution(tolerance.GetResolution()), _configuration(configuration) {}
+    : _tolerance(tolerance), _resolution(tolerance.GetResolution()), _configuration(configuration) {}
 
 QORPolyBodyCellContactOptions& QORPolyBodyCellContactOptions::operator=(
     const QORPolyBodyCellContactOptions& other) {

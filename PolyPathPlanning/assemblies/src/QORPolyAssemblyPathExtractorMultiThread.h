@@ -6,6 +6,7 @@
 #include "QORPolyAssemblyPathExtractorObserver.h"
 #include "QORPolyAssemblyPathPlanning.h"
 #include "QORProgressCallback.h"
+#include "QORTolerance.h"
 
 /// The concentric search: tries candidates band by band around the start, on clones of the problem's checker.
 /// Candidates are drawn in one order whatever the threads do, and the first free one in that order wins.
@@ -36,7 +37,7 @@ class QORPolyAssemblyPathExtractorMultiThread : public QORIPolyAssemblyPathExtra
   }
 
   QORPolyAssemblyPathPlanning& _problem;
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   bool _hasCone = false;
   std::vector<zul::SharedPtr<QORPolyAssemblyPathExtractorObserver>> _observers;
   zul::SharedPtr<QORProgressCallback> _progress;

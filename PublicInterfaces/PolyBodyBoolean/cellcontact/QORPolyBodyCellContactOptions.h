@@ -17,8 +17,7 @@ class QOR_EXPORT QORPolyBodyCellContactOptions {
   /// Kinds of contacts, as bits.
   enum ContactType : unsigned { Curves = 0x2, Overlaps = 0x4 };
 
-  /// The tolerance is not owned and must outlive these options, their copies and the operators made from
-  /// them. The configuration is counted and may be null.
+  /// The configuration may be null.
   QORPolyBodyCellContactOptions(const QORTolerance& tolerance,
                                 const zul::SharedPtr<QORSoftwareConfiguration>& configuration);
   QORPolyBodyCellContactOptions(const QORPolyBodyCellContactOptions&) = default;
@@ -41,7 +40,7 @@ class QOR_EXPORT QORPolyBodyCellContactOptions {
   void SetContactTolerance(double distance) { _additionalTolerance = distance; }
   /// The sum of both.
   double GetContactTolerance() const { return _resolution + _additionalTolerance; }
-  const QORTolerance* GetGMTolerance() const { return _tolerance; }
+  const QORTolerance* GetGMTolerance() const { return &_tolerance; }
 
   void SetFilter(const QORPolyBodyCellContactFilter& filter) { _filter = filter; }
   const QORPolyBodyCellContactFilter& GetFilter() const { return _filter; }
@@ -60,7 +59,7 @@ class QOR_EXPORT QORPolyBodyCellContactOptions {
   unsigned _cellType = Faces;
   unsigned _contactType = Overlaps;
   double _additionalTolerance = 0;
-  const QORTolerance* _tolerance;
+  QORTolerance _tolerance;
   double _resolution;
   zul::SharedPtr<QORSoftwareConfiguration> _configuration;
   std::shared_ptr<QORPolyBodyOverlayDebug> _debug;

@@ -5,12 +5,12 @@
 
 #include "QORPolyBody.h"
 #include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
 
 class QORMathTransformation;
 class QORPolyBodyNaryObserver;
 class QORPolyBodyOverlayDebug;
 class QORProgressCallback;
-class QORTolerance;
 
 /// Divides a solid by any number of surfaces or solids at once. The result is one body with a volume for each
 /// piece; neighbouring pieces share the faces between them.
@@ -30,8 +30,8 @@ class QOR_EXPORT QORPolyBodyNarySplitter {
  public:
   class QOR_EXPORT Options {
    public:
-    /// Elements that are closer than the resolution count as touching. The object is not copied.
-    explicit Options(const QORTolerance& tolerance) : _tolerance(&tolerance) {}
+    /// Elements that are closer than the resolution count as touching.
+    explicit Options(const QORTolerance& tolerance) : _tolerance(tolerance) {}
     Options(const Options&) = default;
     /// The debug callbacks stay as they are.
     Options& operator=(const Options& other) {
@@ -44,12 +44,12 @@ class QOR_EXPORT QORPolyBodyNarySplitter {
       _configuration = configuration;
     }
     void Set(std::shared_ptr<QORPolyBodyOverlayDebug> debug) { _debug = std::move(debug); }
-    const QORTolerance& GetTolerance() const { return *_tolerance; }
+    const QORTolerance& GetTolerance() const { return _tolerance; }
     zul::SharedPtr<QORSoftwareConfiguration> GetSoftwareConfiguration() const { return _configuration; }
     std::shared_ptr<QORPolyBodyOverlayDebug> GetDebugOverlay() const { return _debug; }
 
    private:
-    const QORTolerance* _tolerance;
+    QORTolerance _tolerance;
     zul::SharedPtr<QORSoftwareConfiguration> _configuration;
     std::shared_ptr<QORPolyBodyOverlayDebug> _debug;
   };

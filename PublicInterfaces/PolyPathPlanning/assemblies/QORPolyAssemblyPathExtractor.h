@@ -16,7 +16,7 @@ class QOR_EXPORT QORPolyAssemblyPathExtractor : public QORIPolyAssemblyPathExtra
 
   QORPolyAssemblyPathExtractor()
       : QORPolyAssemblyPathExtractor(ClashPushOut, QORGetDefaultTolerance(), nullptr, 0) {}
-  /// The tolerance and the problem must outlive this object. A number of threads below 0 takes half of the
+  /// The problem must outlive this object. A number of threads below 0 takes half of the
   /// cores.
   QORPolyAssemblyPathExtractor(Method method, const QORTolerance& tolerance,
                                QORPolyAssemblyPathPlanning* problem, int nbThreads);

@@ -47,7 +47,7 @@ class QORPolyInterfRefinedAreaComputer {
                 const std::vector<QORMathPoint>& to);
   void CutFacet(const Corners& triangle, const Corners& facet);
 
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   double _distance = 0.0;
   Poly::Map<const Triangle*, Entry> _entries[2];
   QORPolyTriangleIntersector _intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};

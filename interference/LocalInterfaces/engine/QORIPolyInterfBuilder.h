@@ -11,6 +11,7 @@
 #include "QORPolyInterfWarningList.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
 #include "QORPolyTriangleIntersector.h"
+#include "QORTolerance.h"
 
 class QORIPolyInterfInputCoupleFilter;
 class QORPolyInterfBVHDescent;
@@ -161,7 +162,7 @@ class QORIPolyInterfBuilder {
   void SetFullResult(QORPolyInterferenceImpl& record, const Poly::Set<const Triangle*> (&triangles)[2]) const;
 
   const Settings _settings;
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   QORPolyInterferenceObservable* _callbacks = nullptr;
   QORPolyInterfBVHDescent* _descent = nullptr;
   QORPolyInterfInclusionTester _tester;

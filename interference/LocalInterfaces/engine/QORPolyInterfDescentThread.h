@@ -5,6 +5,7 @@
 #include "PositionnedTreeCoupleList.h"
 #include "QORIPolyInterfBuilder.h"
 #include "QORPolyInterfBVHDescent.h"
+#include "QORTolerance.h"
 
 /// What one thread needs to work on couples: a descent, a builder and decorated trees of its own.
 class QORPolyInterfDescentThread {
@@ -40,7 +41,7 @@ class QORPolyInterfDescentThread {
                        const QORPolyInterfDecoratedTree* nextSecond);
 
   const PositionnedTreeCoupleList& _couples;
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   AccuracyChooser* _chooser = nullptr;
   MemoryConsumption _hint = QORPolyInterferenceOper::MINIMUM;
   std::unique_ptr<QORIPolyInterfBuilder> _builder;

@@ -8,6 +8,7 @@
 #include "QORIPolyInterfBuilderFactory.h"
 #include "QORIPolyInterfInputNodeProcessor.h"
 #include "QORPolyInterfDescentThread.h"
+#include "QORTolerance.h"
 
 /// Gets the pairs of objects whose boxes meet, has them examined, and gathers the records in the order of the
 /// pairs. With several threads it first collects all pairs and then hands them out in batches; neighbours in
@@ -51,7 +52,7 @@ class QORPolyInterferenceRecorder final : public QORIPolyInterfInputNodeProcesso
   void ReportProgress(double percent);
   void ProcessThreadsResults();
 
-  const QORTolerance& _tolerance;
+  const QORTolerance _tolerance;
   zul::SharedPtr<QORSoftwareConfiguration> _configuration;
   bool _allowsThreads = true;
   const QORIPolyInterfBuilderFactory* _factory = nullptr;
