@@ -25,6 +25,7 @@ struct EdgeUse {
   int piece;
   int apex;        ///< the corner off the edge
   bool isForward;  ///< whether the piece runs along the edge, not against it
+  int turn = 0;    ///< from the first piece on the edge, once they are being sorted
 
   /// Returns the side of the piece that looks to the next one, going counter-clockwise around the edge as
   /// seen from its high end.
@@ -69,40 +70,26 @@ class EdgeLists {
   std::vector<int> _next;   ///< the same by edge of a piece
 };
 
-/// Compares the angles by which pieces on one edge follow a reference piece. No two have the same: the
-/// arrangement has made one piece of what overlaps.
-class RadialOrderContext {
- public:
-  RadialOrderContext(const QORPolyMeshArrangement& arrangement, const EdgeUse& reference)
-      : _arrangement(arrangement), _reference(reference) {}
+/// Returns +1 if it is less than half a turn from a to b, -1 if it is more, and 0 for exactly half a turn or
+/// none. The plane is that of the input triangle, so that only one of the four points can be a new one.
+int Turn(const QORPolyMeshArrangement& arrangement, const EdgeUse& a, const EdgeUse& b) {
+  const int origin = arrangement.GetPiece(a.piece).origin;
+  if (origin == arrangement.GetPiece(b.piece).origin) return 0;
+  const MeshArrangement::MeshAccess& triangles = arrangement.GetTriangles();
+  const Exact::UncachedExplicitPoint p(triangles.Corner(origin, 0)), q(triangles.Corner(origin, 1)),
+      r(triangles.Corner(origin, 2));
+  const int behind = Exact::Orient3D(p, q, r, QORPolyMeshArrangement::ExactPoint(arrangement, b.apex));
+  return a.isForward ? -behind : behind;
+}
 
-  bool RadialLess(const EdgeUse& a, const EdgeUse& b) const {
-    const int halfOfA = Turn(_reference, a), halfOfB = Turn(_reference, b);
-    return halfOfA != halfOfB ? halfOfA > halfOfB : Turn(a, b) > 0;
-  }
-
- private:
-  /// Returns +1 if it is less than half a turn from a to b, -1 if it is more, and 0 for exactly half a turn
-  /// or none. The plane is that of the input triangle, so that only one of the four points can be a new one.
-  int Turn(const EdgeUse& a, const EdgeUse& b) const {
-    const int origin = _arrangement.GetPiece(a.piece).origin;
-    if (origin == _arrangement.GetPiece(b.piece).origin) return 0;
-    const MeshArrangement::MeshAccess& triangles = _arrangement.GetTriangles();
-    const Exact::UncachedExplicitPoint p(triangles.Corner(origin, 0)), q(triangles.Corner(origin, 1)),
-        r(triangles.Corner(origin, 2));
-    const int behind = Exact::Orient3D(p, q, r, QORPolyMeshArrangement::ExactPoint(_arrangement, b.apex));
-    return a.isForward ? -behind : behind;
-  }
-
-  const QORPolyMeshArrangement& _arrangement;
-  EdgeUse _reference;
-};
-
-/// Sorts the pieces on an edge counter-clockwise, seen from its high end. The first one stays the first.
+/// Sorts the pieces on an edge counter-clockwise, seen from its high end. The first one stays the first. No
+/// two have the same angle: the arrangement has made one piece of what overlaps.
 void SortTrianglesAroundEdge(const QORPolyMeshArrangement& arrangement, std::span<EdgeUse> uses) {
-  const RadialOrderContext context(arrangement, uses[0]);
-  std::sort(uses.begin() + 1, uses.end(),
-            [&](const EdgeUse& a, const EdgeUse& b) { return context.RadialLess(a, b); });
+  if (uses.size() < 3) return;
+  for (EdgeUse& use : uses.subspan(1)) use.turn = Turn(arrangement, uses[0], use);
+  std::sort(uses.begin() + 1, uses.end(), [&](const EdgeUse& a, const EdgeUse& b) {
+    return a.turn != b.turn ? a.turn > b.turn : Turn(arrangement, a, b) > 0;
+  });
 }
 
 void RecordRadialNeighbours(std::span<const EdgeUse> sorted, SidePairs& facingSides) {
