@@ -200,7 +200,7 @@ HRESULT QORPolyMeshImpl::CheckCorners(int a, int b, int c) const {
 
 int QORPolyMeshImpl::NewTriangle(const std::array<int, 3>& corners) {
   MakeRoom(_triangles);
-  _apart.Extend();
+  _apart.Extend(static_cast<int>(_triangles.size()) + 1);
   _triangles.push_back(corners);
   ++_nbTriangles;
   const int triangle = static_cast<int>(_triangles.size());

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <iosfwd>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -38,7 +39,9 @@ class QORPolyMeshArrangement {
   static bool IsCoplanarOptimDisabled();
 
   const Poly::MeshArrangement::MeshAccess& GetTriangles() const { return _triangles; }
-  const Poly::MeshArrangement::TriangleTree& GetTree() const { return _tree; }
+  const Poly::MeshArrangement::TriangleTree& GetTree() const { return *_tree; }
+  /// For who needs no more rays: frees a fifth of the memory.
+  void DropTree() { _tree.reset(); }
 
   int GetNbPieces() const { return static_cast<int>(_pieces.size()); }
   const Piece& GetPiece(int piece) const { return _pieces[piece]; }
@@ -78,7 +81,7 @@ class QORPolyMeshArrangement {
   struct Batch;
   enum Touch : char { ByOtherMesh = 1, ByOwnMesh = 2 };
 
-  Poly::MeshArrangement::TriangleTree CreateBVH() const;
+  std::unique_ptr<const Poly::MeshArrangement::TriangleTree> CreateBVH() const;
   Poly::MeshArrangement::ContactGraph ComputeIntersections() const;
   void NoteTouches(const Poly::MeshArrangement::ContactGraph& contacts);
   /// Leaves out triangles that are hidden, as far as it pays to find them.
@@ -97,9 +100,9 @@ class QORPolyMeshArrangement {
   Poly::MeshArrangement::MeshAccess _triangles;
   Poly::ThreadMode _mode;
   std::ostream* _timing;
-  Poly::MeshArrangement::TriangleTree _tree;
-  std::vector<char> _isDropped;  ///< by triangle; empty: none
-  std::vector<char> _touches;    ///< by triangle; empty if triangles may be left out
+  std::unique_ptr<const Poly::MeshArrangement::TriangleTree> _tree;  ///< until it is dropped
+  std::vector<char> _isDropped;                                      ///< by triangle; empty: none
+  std::vector<char> _touches;  ///< by triangle; empty if triangles may be left out
   std::vector<Piece> _pieces;
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end
   std::vector<Poly::MeshArrangement::VertexKey> _newKeys;

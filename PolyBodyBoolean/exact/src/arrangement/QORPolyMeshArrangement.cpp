@@ -70,14 +70,14 @@ bool QORPolyMeshArrangement::IsCoplanarOptimDisabled() {
   return isDisabled;
 }
 
-TriangleTree QORPolyMeshArrangement::CreateBVH() const {
+std::unique_ptr<const TriangleTree> QORPolyMeshArrangement::CreateBVH() const {
   const StageTimer timer("QORPolyMeshArrangement::CreateBVH", _timing);
-  return TriangleTree(_triangles, _mode);
+  return std::make_unique<TriangleTree>(_triangles, _mode);
 }
 
 ContactGraph QORPolyMeshArrangement::ComputeIntersections() const {
   const StageTimer timer("QORPolyMeshArrangement::ComputeIntersections", _timing);
-  return ContactGraph(IntersectionSearch(_triangles, _tree, _mode).Run(), _triangles.Size());
+  return ContactGraph(IntersectionSearch(_triangles, *_tree, _mode).Run(), _triangles.Size());
 }
 
 void QORPolyMeshArrangement::NoteTouches(const ContactGraph& contacts) {
@@ -91,15 +91,15 @@ void QORPolyMeshArrangement::NoteTouches(const ContactGraph& contacts) {
 }
 
 void QORPolyMeshArrangement::FillMeshWithoutHidden() {
-  const IntersectionSearch search(_triangles, _tree, _mode);
-  if (DoOuterTrianglesPay(_triangles, _tree, search)) return FillMeshWithOuterTriangles(search);
+  const IntersectionSearch search(_triangles, *_tree, _mode);
+  if (DoOuterTrianglesPay(_triangles, *_tree, search)) return FillMeshWithOuterTriangles(search);
   const ContactGraph contacts = DropEnclosedTriangles(search);
   FillMesh(contacts, RunTriangulation(contacts));
 }
 
 void QORPolyMeshArrangement::FillMeshWithOuterTriangles(const IntersectionSearch& search) {
   const StageTimer timer("QORPolyMeshArrangement::FillMeshWithOuterTriangles", _timing);
-  auto [pieces, keys] = FindOuterTriangles(_triangles, _tree, search, _mode);
+  auto [pieces, keys] = FindOuterTriangles(_triangles, *_tree, search, _mode);
   _firstPieces = LargeArray<int>(_triangles.Size() + std::size_t{1}, _mode);
   for (const Piece& piece : pieces) ++_firstPieces[piece.origin];
   std::exclusive_scan(_firstPieces.begin(), _firstPieces.end(), _firstPieces.begin(), 0);
@@ -111,7 +111,7 @@ void QORPolyMeshArrangement::FillMeshWithOuterTriangles(const IntersectionSearch
 ContactGraph QORPolyMeshArrangement::DropEnclosedTriangles(const IntersectionSearch& search) {
   const StageTimer timer("QORPolyMeshArrangement::DropEnclosedTriangles", _timing);
   const ContactGraph contacts(search.Run(), _triangles.Size());
-  _isDropped = FindEnclosedTriangles(_triangles, _tree, contacts, _mode);
+  _isDropped = FindEnclosedTriangles(_triangles, *_tree, contacts, _mode);
   std::vector<Contact> left;
   for (int i = 0; i < contacts.Size(); ++i)
     if (_isDropped.empty() || !(_isDropped[contacts[i].first] || _isDropped[contacts[i].second]))

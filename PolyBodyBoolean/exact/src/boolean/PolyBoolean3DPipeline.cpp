@@ -77,10 +77,11 @@ void Pipeline::RunOperation(QORPolyBoolean::BooleanOperation operation, zul::Sha
 }
 
 void Pipeline::ProcessArrangement(WindingRule& rule, zul::SharedPtr<QORPolyBody>* result) {
-  const QORPolyMeshArrangement arrangement(_operands.TakeTriangles(), _mode, _timing);
+  QORPolyMeshArrangement arrangement(_operands.TakeTriangles(), _mode, _timing);
   const StageTimer timer("Boolean3D::ProcessArrangement", _timing);
   _operands.RememberApart(arrangement);
   Boundary boundary = Classify(arrangement, rule, _mode);
+  arrangement.DropTree();
   Round(boundary, arrangement);
 
   MeshWriter writer(_operands, arrangement, boundary);
@@ -94,8 +95,9 @@ void Pipeline::KeepEnvelope(zul::SharedPtr<QORPolyBody>* result) {
   MeshArrangement::MeshAccess triangles = _operands.TakeTriangles();
   triangles.keepsCancelled = true;  // a wall is a wall however its triangles turn
   triangles.dropsHidden = true;
-  const QORPolyMeshArrangement arrangement(std::move(triangles), _mode, _timing);
+  QORPolyMeshArrangement arrangement(std::move(triangles), _mode, _timing);
   Boundary boundary = PropagateOnBoundary(arrangement, _mode, _timing);
+  arrangement.DropTree();
   Round(boundary, arrangement);
 
   MeshWriter writer(_operands, arrangement, boundary);
