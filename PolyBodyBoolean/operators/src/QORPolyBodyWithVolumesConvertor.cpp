@@ -12,6 +12,7 @@
 #include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayBodyBuilder.h"
 #include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayWNPropagator.h"
 
 using namespace PolyOverlay;
@@ -76,6 +77,8 @@ HRESULT QORPolyBodyWithVolumesConvertor::Run(const QORPolyBody& body,
   if (const HRESULT code = ComputeOverlayRange(options, {&operand, 1}, overlay, frame, nullptr); FAILED(code))
     return code;
   InitializeMultiplicities(*overlay, /*volumesOnly=*/false);
+  // The result has the faces of the solid, which would look into its volumes.
+  if (overlay->GetOperand(0)->flags & QORPolyOverlayOperand::InsideOut) return E_FAIL;
   QORPolyOverlayWNPropagator propagator(*overlay, nullptr);
   propagator.FlagVolumes = true;
   if (FAILED(propagator.Run())) return E_FAIL;

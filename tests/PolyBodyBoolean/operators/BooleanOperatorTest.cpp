@@ -219,6 +219,26 @@ TEST(BodyBoolean, HoldsItsOperands) {
   EXPECT_NEAR(Volume(ToSoup(*result)), 12, 1e-12);
 }
 
+TEST(BodyBoolean, TurnsSolidsThatAreInsideOut) {
+  const Soup a = Box({0, 0, 0}, {10, 10, 10}), b = Box({5, 5, 5}, {15, 15, 15});
+  for (const double tolerance : {0.0, 0.01})
+    for (const bool haveVolumes : {false, true})
+      for (const int turned : {1, 2, 3}) {
+        const auto make = [&](const Soup& soup, bool isTurned) {
+          const Soup given = isTurned ? Reversed(soup) : soup;
+          return haveVolumes ? MakeSolid(given) : MakeBody(given);
+        };
+        const BodyPtr first = make(a, turned & 1), second = make(b, turned & 2);
+        QORPolyBodyBoolean boolean(tolerance);
+        ASSERT_EQ(boolean.Run(*first, nullptr, *second, nullptr), S_OK);
+        for (const Operation operation : AllOperations) {
+          const BodyPtr result = boolean.GetResult(nullptr, operation);
+          ASSERT_TRUE(result) << tolerance << haveVolumes << turned;
+          EXPECT_TRUE(IsResultOf(*result, operation, a, b)) << tolerance << haveVolumes << turned;
+        }
+      }
+}
+
 TEST(BodyBoolean, TrimsASurface) {
   Random random(1);
   const BodyPtr sheet = MakeBody(Sheet(10, 10, 3, 3, 0, random), std::vector<int>(18, 0));

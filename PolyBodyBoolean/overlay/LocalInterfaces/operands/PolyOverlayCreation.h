@@ -33,8 +33,8 @@ HRESULT ComputeOverlayRange(std::shared_ptr<QORPolyBodyOverlayOptions> options,
 
 /// Gives every face its jump for its own operand: 1 where it bounds material (-1 if its normal points into
 /// it), 0 between two volumes. A face without a volume gets 1; with `volumesOnly` it gets 0, unless its
-/// operand is nothing but a solid. Triangles with the same three vertices become one, with the sum of their
-/// jumps.
+/// operand is nothing but a solid. A solid that is inside out as a whole is turned, by the opposite jumps.
+/// Triangles with the same three vertices become one, with the sum of their jumps.
 void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly);
 
 }  // namespace PolyOverlay

@@ -24,7 +24,8 @@ class QORPolyOverlayOperand {
     Modified = 0x1,         ///< one of its cells is
     HasEditableBody = 0x2,  ///< the working body has been handed out for edits of its cells
     InFlood = 0x4,          ///< a `PolyOverlay::FloodScope` is open
-    InContact = 0x20
+    InContact = 0x20,
+    InsideOut = 0x40  ///< the triangles of the solid turn the wrong way round; its jumps make up for that
   };
 
   QORPolyOverlayOperand(const QORPolyBodyOperandInfo& info, int index, QORPolyBodyOverlay* overlay);

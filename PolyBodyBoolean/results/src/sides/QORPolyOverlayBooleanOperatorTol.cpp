@@ -253,6 +253,9 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
   if (overlay.GetNbOperands() != 2) return E_FAIL;
   for (QORPolyOverlayOperand* operand : overlay.GetOperands())
     if (operand->dimensions == 0) operand->AddDimension(3);  // an empty body is an empty solid
+  // The rules read the sides of a solid from its triangles, not from the jumps.
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
+    if (operand->flags & QORPolyOverlayOperand::InsideOut) return E_FAIL;
   const int first = GetHighestDimension(overlay.GetOperand(0)),
             second = GetHighestDimension(overlay.GetOperand(1));
   int cutter = NoCutter;
