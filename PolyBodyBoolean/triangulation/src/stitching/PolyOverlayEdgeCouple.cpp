@@ -1,6 +1,7 @@
 #include "PolyOverlayEdgeCouple.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <tuple>
@@ -27,6 +28,32 @@ bool Refuse(const char* reason) {
   if (Traces(2)) std::fputs(reason, stdout);
   return false;
 }
+
+/// The boxes of a line's segments, and of each two, four and more of them that follow each other.
+class SegmentBoxes {
+ public:
+  explicit SegmentBoxes(const std::vector<QORMathPoint>& line)
+      : _nbLeaves(std::bit_ceil(line.size())), _boxes(2 * _nbLeaves) {
+    for (std::size_t i = 1; i < line.size(); ++i)
+      _boxes[_nbLeaves + i - 1] = QORMathBox(line[i - 1], line[i]);
+    for (std::size_t i = _nbLeaves - 1; i > 0; --i) {
+      _boxes[i] = _boxes[2 * i];
+      _boxes[i].AddInside(_boxes[2 * i + 1]);
+    }
+  }
+
+  /// Calls `action` for the segments near a box, in the order of the line.
+  template <class Action>
+  void ForEachNear(const QORMathBox& box, double distance, const Action& action, std::size_t node = 1) const {
+    if (!box.IsIntersecting(_boxes[node], distance)) return;
+    if (node >= _nbLeaves) return action(static_cast<int>(node - _nbLeaves));
+    for (const std::size_t child : {2 * node, 2 * node + 1}) ForEachNear(box, distance, action, child);
+  }
+
+ private:
+  std::size_t _nbLeaves;
+  std::vector<QORMathBox> _boxes;  ///< those of node i are in 2i and 2i + 1
+};
 
 }  // namespace
 
@@ -73,13 +100,12 @@ EdgeCouple::EdgeCouple(QORPolyOverlayEdge* a, QORPolyOverlayEdge* b, const QORPo
 HRESULT EdgeCouple::Stitch() {
   if (Traces(1)) std::printf("\nPROCESS NEW COUPLE EDGES (%d, %d)\n", _lines[0].edge->id, _lines[1].edge->id);
   for (int side = 0; side < 2; ++side) _best[side].resize(_lines[side].positions.size());
-  const std::vector<QORMathPoint>&a = _lines[0].positions, &b = _lines[1].positions;
+  const std::vector<QORMathPoint>& a = _lines[0].positions;
+  const SegmentBoxes boxesOfB(_lines[1].positions);
   for (int i = 0; i < _lines[0].GetNbSegments(); ++i) {
     if (Traces(2))
       std::printf("%d - point : (%f,%f,%f), %f\n", i, a[i].x, a[i].y, a[i].z, _lines[0].lengths[i]);
-    const QORMathBox box(a[i], a[i + 1]);
-    for (int j = 0; j < _lines[1].GetNbSegments(); ++j)
-      if (box.IsIntersecting(QORMathBox(b[j], b[j + 1]), _tolerance)) FindCandidates(i, j);
+    boxesOfB.ForEachNear(QORMathBox(a[i], a[i + 1]), _tolerance, [&](int j) { FindCandidates(i, j); });
   }
   if (FAILED(_code)) return _code;
   Order();
