@@ -1,8 +1,8 @@
 #include "PolyOverlayPatchGraph.h"
 
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
-#include "PolyOverlayElementQueries.h"
 #include "PolyOverlayOverlapObserver.h"
 #include "PolyTriangleOverlap.h"
 #include "QORPolyBodyOverlay.h"
@@ -74,7 +74,7 @@ HRESULT PatchGraph::Link(std::size_t node) {
   if (overlap.width <= _overlay.GetOptions().GetOverlayingTolerance()) return S_OK;
 
   const auto linkTo = [&](const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b) {
-    const QORPolyOverlayPatch* const next = a && b ? FindContactWithTriangle(a, b) : nullptr;
+    const QORPolyOverlayPatch* const next = FindLinkingPatch(a, b);
     if (!next) return false;
     _nodes[node].neighbours.push_back(_nodeOfPatch[next->id]);
     _nodes[_nodeOfPatch[next->id]].neighbours.push_back(node);

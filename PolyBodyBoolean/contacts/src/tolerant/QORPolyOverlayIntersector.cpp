@@ -1,6 +1,7 @@
 #include "QORPolyOverlayIntersector.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -24,18 +25,36 @@ namespace Debug = Poly::Overlay::Debug;
 
 namespace {
 
-/// Returns true if a patch ties triangle k of the pair to the other one, or to one that shares a corner with
-/// it.
-bool IsTiedNear(const FaceTrianglePair& pair, int k) {
-  const QORPolyOverlayTriangle* const own = pair.faces[k]->GetTriangle(pair.triangles[k]);
-  if (!own || !own->patches) return false;
-  Tip corners[3];
-  GetTriangleTipHandles(pair.faces[1 - k], pair.triangles[1 - k], corners);
-  for (const QORPolyCopatch* side : own->Patches())
-    for (int i = 0; i <= side->GetMate()->support->GetDimension(); ++i)
-      if (std::count(corners, corners + 3, GetVertexKey(side->GetMate()->support, i))) return true;
-  return false;
-}
+/// Knows which triangles lie on each other, by the patches that tie them. These must not change meanwhile.
+class TiedTriangles {
+ public:
+  /// Returns true if a patch ties triangle k of the pair to the other one, or to one that shares a corner
+  /// with it.
+  bool IsTiedNear(const FaceTrianglePair& pair, int k) {
+    const QORPolyOverlayTriangle* const own = pair.faces[k]->GetTriangle(pair.triangles[k]);
+    if (!own || !own->patches) return false;
+    const std::vector<Tip>& tied = GetTiedCorners(*own);
+    Tip corners[3];
+    GetTriangleTipHandles(pair.faces[1 - k], pair.triangles[1 - k], corners);
+    return std::ranges::any_of(corners,
+                               [&](const Tip& tip) { return std::ranges::binary_search(tied, tip); });
+  }
+
+ private:
+  const std::vector<Tip>& GetTiedCorners(const QORPolyOverlayTriangle& triangle) {
+    std::vector<Tip>& corners = _corners[&triangle];
+    if (!corners.empty()) return corners;
+    for (const QORPolyCopatch* side : triangle.Patches())
+      for (int i = 0; i <= side->GetMate()->support->GetDimension(); ++i)
+        corners.push_back(GetVertexKey(side->GetMate()->support, i));
+    std::ranges::sort(corners);
+    corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
+    return corners;
+  }
+
+  /// By triangle: the corners of those that are tied to it, in the order of their keys.
+  std::unordered_map<const QORPolyOverlayTriangle*, std::vector<Tip>> _corners;
+};
 
 bool IsSliver(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c, double width) {
   const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
@@ -88,7 +107,7 @@ bool Straddles(const FaceTrianglePair& pair, int k, double tolerance) {
 
 /// Returns true if the segment is longer than noise and lies where two triangles clearly pass through each
 /// other. Where patches tie both triangles, as all over near copies, even a long crossing tells nothing.
-bool IsClearCrossing(const QORPolyOverlaySegment& segment, double tolerance) {
+bool IsClearCrossing(const QORPolyOverlaySegment& segment, TiedTriangles& ties, double tolerance) {
   constexpr double TellingLength = 4;
   if (!(segment.flags & QORPolyOverlaySegment::Detected) ||
       segment.begin->GetPosition().DistanceTo(segment.end->GetPosition()) <= TellingLength * tolerance)
@@ -100,12 +119,13 @@ bool IsClearCrossing(const QORPolyOverlaySegment& segment, double tolerance) {
     pair.faces[k] = triangle->GetFace();
     pair.triangles[k] = triangle->index;
   }
-  return SUCCEEDED(pair.Load()) && !(IsTiedNear(pair, 0) && IsTiedNear(pair, 1)) &&
+  return SUCCEEDED(pair.Load()) && !(ties.IsTiedNear(pair, 0) && ties.IsTiedNear(pair, 1)) &&
          Straddles(pair, 0, tolerance) && Straddles(pair, 1, tolerance);
 }
 
 /// Returns all points that hang together with a clear crossing.
-std::vector<QORPolyOverlayPoint*> FindPointsOfClearCurves(const QORPolyBodyOverlay& overlay) {
+std::vector<QORPolyOverlayPoint*> FindPointsOfClearCurves(const QORPolyBodyOverlay& overlay,
+                                                          TiedTriangles& ties) {
   const double tolerance = overlay.GetOptions().GetOverlayingTolerance();
   std::vector<QORPolyOverlayPoint*> found;
   KeySet<const QORPolyOverlayPoint*> seen;
@@ -115,7 +135,7 @@ std::vector<QORPolyOverlayPoint*> FindPointsOfClearCurves(const QORPolyBodyOverl
     bool isClear = false;
     for (std::size_t i = 0; i < connected.size(); ++i)
       for (const QORPolyOverlaySegment* segment : SegmentsAround(connected[i])) {
-        isClear = isClear || IsClearCrossing(*segment, tolerance);
+        isClear = isClear || IsClearCrossing(*segment, ties, tolerance);
         QORPolyOverlayPoint* const other = segment->GetOtherPoint(connected[i]);
         if (seen.Insert(other) == S_OK) connected.push_back(other);
       }
@@ -143,7 +163,7 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
   void CloseCurves(const QORPolyBodyOverlay& overlay) {
     if (_passedOver.empty()) return;
     std::ranges::sort(_passedOver, {}, &PassedOver::triangles);
-    std::vector<QORPolyOverlayPoint*> ends = FindPointsOfClearCurves(overlay);
+    std::vector<QORPolyOverlayPoint*> ends = FindPointsOfClearCurves(overlay, _ties);
     for (std::size_t i = 0; i < ends.size() && SUCCEEDED(_status); ++i)
       if (ends[i]->IsStored() && ends[i]->GetValence() == 1) _status = GoOnFrom(*ends[i], ends);
   }
@@ -203,7 +223,7 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
     if (FAILED(pair.Load())) return E_FAIL;
     // Beside a patch the faces cross only by their noise, unless each clearly passes through the other.
     if (!_options.DoTolerant() || _operation.HandlesCoplanarPairs() ||
-        !(IsTiedNear(pair, 0) || IsTiedNear(pair, 1)))
+        !(_ties.IsTiedNear(pair, 0) || _ties.IsTiedNear(pair, 1)))
       return _operation.Process(pair);
     constexpr double ShareOfRounding = 0.01;
     const double noise = _options.GetOverlayingTolerance();
@@ -242,6 +262,7 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
   double _tolerance;
   QORPolyOverlayFace* _faces[2] = {};  ///< null while the descent is above the faces
   std::vector<const TreeLeaves::Item*> _near;
+  TiedTriangles _ties;
   std::vector<PassedOver> _passedOver;
   HRESULT _status = S_OK;
 };

@@ -44,9 +44,6 @@ QORPolyCosegment* GetReferenceCosegment(const QORPolyOverlayElement* bar);
 QORPolyOverlayPoint* GetTipPoint(QORPolyOverlayTip* tip);
 /// Returns the bar's own contact. That of an explicit bar is created when it is missing.
 QORPolyOverlaySegment* GetBarSegment(QORPolyOverlayBar* bar);
-/// Returns the first patch of `element` whose other side lies on `triangle`, or null.
-QORPolyOverlayPatch* FindContactWithTriangle(const QORPolyOverlayElement* element,
-                                             const QORPolyOverlayTriangle* triangle);
 
 /// Returns the tip at vertex i of the element, which is created when it has no record. A tip gives itself.
 QORPolyOverlayTip* GetTip(const QORPolyOverlayElement* element, int i);

@@ -16,6 +16,8 @@ namespace PolyOverlay {
 QORPolyOverlayPoint* FindLinkingPoint(const QORPolyOverlayElement* a, const QORPolyOverlayElement* b);
 /// Returns the segment with one side on a and the other on b, or null.
 QORPolyOverlaySegment* FindLinkingContact(const QORPolyOverlayElement* a, const QORPolyOverlayElement* b);
+/// The same for patches between two triangles.
+QORPolyOverlayPatch* FindLinkingPatch(const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b);
 /// Returns true if a segment runs between the two points.
 bool AreNeighbourPoints(const QORPolyOverlayPoint* p, const QORPolyOverlayPoint* q);
 

@@ -132,13 +132,6 @@ QORPolyOverlaySegment* GetBarSegment(QORPolyOverlayBar* bar) {
   return SUCCEEDED(bar->GetOverlay()->GetOrAddSegmentOfBar(bar, segment)) ? segment : nullptr;
 }
 
-QORPolyOverlayPatch* FindContactWithTriangle(const Element* element, const QORPolyOverlayTriangle* triangle) {
-  if (!element || !triangle) return nullptr;
-  for (const QORPolyCopatch* side : element->Patches())
-    if (side->GetMate()->support == triangle) return side->GetPatch();
-  return nullptr;
-}
-
 int GetPositionInList(const Side* head, const Side* side) {
   int position = side ? 1 : 0;
   for (; head && head != side; head = head->next) ++position;

@@ -44,6 +44,10 @@ QORPolyOverlaySegment* FindLinkingContact(const QORPolyOverlayElement* a, const 
   return a && b ? static_cast<QORPolyOverlaySegment*>(FindContact(a->segments, b->segments)) : nullptr;
 }
 
+QORPolyOverlayPatch* FindLinkingPatch(const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b) {
+  return a && b ? static_cast<QORPolyOverlayPatch*>(FindContact(a->patches, b->patches)) : nullptr;
+}
+
 bool AreNeighbourPoints(const QORPolyOverlayPoint* p, const QORPolyOverlayPoint* q) {
   for (const QORPolyOverlaySegment* const segment : SegmentsAround(p))
     if (segment->GetOtherPoint(p) == q) return true;

@@ -108,7 +108,7 @@ bool AreCoincident(const Wing& a, const Wing& b, double tolerance) {
   const QORPolyOverlayTriangle *const first = a.face->GetTriangle(a.triangle), *const second =
                                                                                    b.face->GetTriangle(
                                                                                        b.triangle);
-  if (first && second && FindContactWithTriangle(first, second)) return true;
+  if (FindLinkingPatch(first, second)) return true;
   return std::fabs(std::sin(between)) * std::min(a.reach.Norm(), b.reach.Norm()) <= tolerance;
 }
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
-#include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleQueries.h"
@@ -22,7 +22,7 @@ namespace {
 int Sign(int value) { return (value > 0) - (value < 0); }
 
 const QORPolyOverlayPatch* FindPatch(const OrientedTriangle& around, const QORPolyOverlayTriangle* triangle) {
-  return FindContactWithTriangle(around.GetTriangle(), triangle);
+  return FindLinkingPatch(around.GetTriangle(), triangle);
 }
 
 bool AreNormalsOpposite(const QORPolyOverlayPatch* patch) {
