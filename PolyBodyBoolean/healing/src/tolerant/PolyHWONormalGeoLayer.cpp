@@ -76,22 +76,50 @@ QORMathVector GetMitredNormal(const Blades& blades) {
   return sum / std::max(cosine, SmallestCosine);
 }
 
+/// The blades by the references of their other corners.
+class BladeEnds {
+ public:
+  explicit BladeEnds(Blades& blades) {
+    for (Blade& blade : blades) {
+      _ends.push_back({blade.ends[0], &blade});
+      if (blade.ends[1] != blade.ends[0]) _ends.push_back({blade.ends[1], &blade});
+    }
+    std::sort(_ends.begin(), _ends.end(), IsBefore);
+  }
+
+  /// Writes the blade that shares this side with the given one, if there is just one. Returns the number of
+  /// those that do.
+  int FindBeyond(const Blade& blade, int side, Blade*& next) const {
+    int count = 0;
+    for (const End* end = std::lower_bound(_ends.begin(), _ends.end(), End{blade.ends[side]}, IsBefore);
+         end != _ends.end() && end->tip == blade.ends[side] && count < 2; ++end)
+      if (end->blade != &blade) next = end->blade, ++count;
+    return count;
+  }
+
+ private:
+  struct End {
+    Tip tip;
+    Blade* blade = nullptr;
+  };
+  static bool IsBefore(const End& a, const End& b) { return a.tip < b.tip; }
+
+  Poly::SmallVector<End, 24> _ends;
+};
+
 /// Adds to the fan what lies beyond one side of a blade, as far as just two blades share each bar, and turns
 /// these as that one. Returns the last blade if the fan ends in a free border there.
-const Blade* GrowFan(Blades& blades, const Blade* last, int side) {
+const Blade* GrowFan(const BladeEnds& ends, const Blade* last, int side) {
   for (;;) {
-    const auto isNext = [&](const Blade& blade) {
-      return &blade != last && (blade.ends[0] == last->ends[side] || blade.ends[1] == last->ends[side]);
-    };
-    const auto count = std::count_if(blades.begin(), blades.end(), isNext);
+    Blade* next = nullptr;
+    const int count = ends.FindBeyond(*last, side, next);
     if (count != 1) return count == 0 ? last : nullptr;
-    Blade& next = *std::find_if(blades.begin(), blades.end(), isNext);
-    if (std::exchange(next.isInFan, true)) return nullptr;
-    if (next.ends[side] == last->ends[side]) {
-      std::swap(next.ends[0], next.ends[1]);
-      std::swap(next.spokes[0], next.spokes[1]);
+    if (std::exchange(next->isInFan, true)) return nullptr;
+    if (next->ends[side] == last->ends[side]) {
+      std::swap(next->ends[0], next->ends[1]);
+      std::swap(next->spokes[0], next->spokes[1]);
     }
-    last = &next;
+    last = next;
   }
 }
 
@@ -138,7 +166,8 @@ HRESULT NormalGeoLayer::GetOffsetPosition(const PolyOverlay::Triangle& triangle,
   if (start == blades.end()) return GetTipPositionAndNormal(_overlay, tip, position, normal);
 
   start->isInFan = true;
-  const Blade* const borders[2] = {GrowFan(blades, start, 0), GrowFan(blades, start, 1)};
+  const BladeEnds ends(blades);
+  const Blade* const borders[2] = {GrowFan(ends, start, 0), GrowFan(ends, start, 1)};
   normal = GetMitredNormal(blades);
   const HRESULT code = GetTipPosition(_overlay, tip, position);
   if (!_isUpdated) position = position + GetOutwardMove(borders, normal) * distance;
