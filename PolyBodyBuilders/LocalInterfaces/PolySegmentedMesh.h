@@ -26,7 +26,9 @@ struct PolySegmentedMesh : PolySortedMesh {
   /// Its corners lie within the tolerance, and it is no chord across the form.
   bool IsOn(int t, const PolyForm& form) const;
 
-  double tolerance;
+  /// How far a point may lie from the form that it belongs to, at the very most; the whole model has the
+  /// size 1.
+  double tolerance = 2e-5;
   std::vector<QORMathVector> normals;  ///< by triangle; zero for needles, whose normal means nothing
   std::vector<double> areas;
   std::vector<std::array<Neighbour, 3>> neighbours;  ///< across the side from each corner to the next
@@ -35,7 +37,7 @@ struct PolySegmentedMesh : PolySortedMesh {
   std::vector<PolyForm> forms;  ///< that of region i at i - 1
 
  private:
-  void MeasureTriangles(double leastWidth);
+  void MeasureTriangles();
   void FindNeighbours();
 };
 

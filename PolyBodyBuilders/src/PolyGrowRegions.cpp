@@ -15,6 +15,8 @@ const double CosSame = std::cos(0.0035);     ///< facets that turn by less than 
 const double SinLeastTurn = std::sin(0.05);  ///< a small sphere turns by 3 degrees in its second direction
 constexpr int PatientSeeds = 200;            ///< so many may fail in a row before some are skipped
 constexpr std::size_t LeastPlane = 8;        ///< fewer triangles may be a strip of something curved
+constexpr double RoughTolerance = 5e-4;      ///< for models whose file has few decimals
+constexpr double LeastRecognised = 0.05;     ///< of what is curved, at the usual tolerance
 
 class Grower {
  public:
@@ -310,9 +312,7 @@ class Grower {
   std::vector<QORMathVector> _facetNormals;
 };
 
-}  // namespace
-
-void Poly::GrowRegions(PolySegmentedMesh& mesh) {
+void GrowOverAll(Mesh& mesh) {
   Grower grower(mesh);
   grower.GrowFromSeeds([](int) { return true; });
   // A form may have failed because it ran on into a neighbour that has a region of its own by now.
@@ -321,4 +321,29 @@ void Poly::GrowRegions(PolySegmentedMesh& mesh) {
       return next.isSmooth && mesh.regionOf[next.triangle];
     });
   });
+}
+
+/// Whether hardly any of what is not flat lies on a form.
+bool IsFree(const Mesh& mesh) {
+  double recognised = 0, free = 0;
+  for (int t = 0; t < mesh.Size(); ++t)
+    if (const int region = mesh.regionOf[t]; !region)
+      free += mesh.areas[t];
+    else if (mesh.forms[region - 1].kind != QORPolyGeometricForm::Plane)
+      recognised += mesh.areas[t];
+  return recognised < LeastRecognised * (recognised + free);
+}
+
+}  // namespace
+
+void Poly::GrowRegions(PolySegmentedMesh& mesh) {
+  GrowOverAll(mesh);
+  if (!IsFree(mesh)) return;
+  // Either it is a free surface, or a file with few decimals. The numbers do not tell any more once a model
+  // has been turned or scaled, but then the forms show at a rougher tolerance.
+  const std::vector<int> regionOf = mesh.regionOf;
+  const std::vector<PolyForm> forms = mesh.forms;
+  mesh.tolerance = RoughTolerance;
+  GrowOverAll(mesh);
+  if (IsFree(mesh)) mesh.regionOf = regionOf, mesh.forms = forms;
 }

@@ -3,33 +3,31 @@
 #include <algorithm>
 #include <cmath>
 
-#include "PolyAccuracy.h"
 #include "PolyBarTriangles.h"
 
 using namespace Poly::Builders;
 
 namespace {
 
+constexpr double LeastWidth = 1e-6;   ///< the normal of a narrower triangle means nothing
 constexpr double CosOnForm = 0.9048;  ///< between a facet and the form at its corners, 25 degrees at most
 
 }  // namespace
 
 PolySegmentedMesh::PolySegmentedMesh(const QORIPolyMesh& mesh, std::span<const int> points)
     : PolySortedMesh(mesh, points), normals(Size()), areas(Size()), neighbours(Size()), regionOf(Size()) {
-  const PolyAccuracy accuracy({positions.begin() + 1, positions.end()});
-  tolerance = accuracy.GetTolerance();
-  MeasureTriangles(accuracy.GetLeastWidth());
+  MeasureTriangles();
   FindNeighbours();
 }
 
-void PolySegmentedMesh::MeasureTriangles(double leastWidth) {
+void PolySegmentedMesh::MeasureTriangles() {
   for (int t = 0; t < Size(); ++t) {
     const QORMathVector a = Corner(t, 1) - Corner(t, 0), b = Corner(t, 2) - Corner(t, 1),
                         c = Corner(t, 0) - Corner(t, 2), normal = a ^ b;
     const double twiceArea = normal.Norm();
     areas[t] = twiceArea / 2;
     const double longest = std::sqrt(std::max({a.SquareNorm(), b.SquareNorm(), c.SquareNorm()}));
-    if (twiceArea > leastWidth * longest) normals[t] = normal / twiceArea;
+    if (twiceArea > LeastWidth * longest) normals[t] = normal / twiceArea;
   }
 }
 

@@ -8,39 +8,21 @@ using namespace Poly::Builders;
 
 namespace {
 
-/// The bits of the three coordinates in the box, ten of each, in turn.
-std::uint32_t PlaceOnCurve(const QORMathPoint& position, const QORMathPoint& low, double size) {
-  std::uint32_t place = 0;
+/// The bits of the three coordinates in turn, 21 of each.
+std::uint64_t PlaceOnCurve(const QORMathPoint& position) {
+  std::uint64_t place = 0;
   for (int axis = 0; axis < 3; ++axis) {
-    const double fraction = (position[axis] - low[axis]) / size;
-    auto bits = fraction > 0 ? static_cast<std::uint32_t>(std::min(fraction, 1.0) * 1023) : 0;
-    bits = (bits | bits << 16) & 0x030000ff;
-    bits = (bits | bits << 8) & 0x0300f00f;
-    bits = (bits | bits << 4) & 0x030c30c3;
-    bits = (bits | bits << 2) & 0x09249249;
+    // Nothing that parts often have, such as a middle, lies where a bit changes: rounding would decide there.
+    const double fraction = (position[axis] + 0.6180339887) / 1.2720196495;
+    auto bits = fraction > 0 && fraction < 1 ? static_cast<std::uint64_t>(fraction * (1 << 21)) : 0;
+    bits = (bits | bits << 32) & 0x001f00000000ffff;
+    bits = (bits | bits << 16) & 0x001f0000ff0000ff;
+    bits = (bits | bits << 8) & 0x100f00f00f00f00f;
+    bits = (bits | bits << 4) & 0x10c30c30c30c30c3;
+    bits = (bits | bits << 2) & 0x1249249249249249;
     place |= bits << axis;
   }
   return place;
-}
-
-/// The points that the triangles use, in their new order.
-std::vector<std::pair<std::uint32_t, int>> SortPoints(const QORIPolyMesh& mesh,
-                                                      const Poly::Corners& corners) {
-  std::vector<bool> isUsed(mesh.GetMaxVertexIndex() + 1);
-  for (const auto& triangle : corners)
-    for (const int point : triangle) isUsed[point] = true;
-  std::vector<std::pair<std::uint32_t, int>> order;
-  QORMathBox box;
-  for (int point = 1; point < std::ssize(isUsed); ++point)
-    if (isUsed[point]) order.emplace_back(0, point), box.AddInside(Poly::PositionOf(mesh, point));
-  const double size = box.GetDiagonal().Norm();
-  for (auto& [place, point] : order) place = PlaceOnCurve(Poly::PositionOf(mesh, point), box.GetLow(), size);
-  std::ranges::sort(order, [&](const auto& a, const auto& b) {
-    if (a.first != b.first) return a.first < b.first;
-    const QORMathPoint p = Poly::PositionOf(mesh, a.second), q = Poly::PositionOf(mesh, b.second);
-    return std::tie(p.x, p.y, p.z) < std::tie(q.x, q.y, q.z);
-  });
-  return order;
 }
 
 }  // namespace
@@ -48,9 +30,23 @@ std::vector<std::pair<std::uint32_t, int>> SortPoints(const QORIPolyMesh& mesh,
 PolySortedMesh::PolySortedMesh(const QORIPolyMesh& mesh, std::span<const int> points) : positions(1) {
   Poly::Corners given = Poly::ReadCorners(mesh, points);
   std::vector<int> numbers(points.size());
-  for (const auto& [place, point] : SortPoints(mesh, given)) {
+  for (const auto& triangle : given)
+    for (const int point : triangle) numbers[point] = 1;
+  std::vector<QORMathPoint> used;
+  for (int point = 1; point < std::ssize(numbers); ++point)
+    if (numbers[point]) used.push_back(Poly::PositionOf(mesh, point));
+  frame = PolyOwnFrame(used);
+
+  std::vector<std::tuple<std::uint64_t, double, double, double, int>> order;
+  for (int point = 1; point < std::ssize(numbers); ++point) {
+    if (!numbers[point]) continue;
+    const QORMathPoint p = frame.ToOwn(used[order.size()]);
+    order.emplace_back(PlaceOnCurve(p), p.x, p.y, p.z, point);
+  }
+  std::ranges::sort(order);
+  for (const auto& [place, x, y, z, point] : order) {
     numbers[point] = static_cast<int>(positions.size());
-    positions.push_back(Poly::PositionOf(mesh, point));
+    positions.emplace_back(x, y, z);
   }
   for (auto& triangle : given) {
     for (int& point : triangle) point = numbers[point];

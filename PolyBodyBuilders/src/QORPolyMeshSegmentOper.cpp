@@ -287,5 +287,6 @@ void QORPolyMeshSegmentOper::Run(const QORIPolyMesh& mesh, std::span<const int> 
     partition.Unite(member, segmented.triangles[t]);
   }
   for (std::size_t i = 0; segments && i < members.size(); ++i)
-    segments->SetGeometricForm(partition.Find(members[i]), segmented.forms[i].GetGeometricForm());
+    segments->SetGeometricForm(partition.Find(members[i]),
+                               segmented.frame.ToModel(segmented.forms[i]).GetGeometricForm());
 }

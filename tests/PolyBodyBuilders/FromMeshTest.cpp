@@ -295,6 +295,10 @@ TEST(FromMesh, RecognisesForms) {
       const auto body = Build(1, *test::MakeMesh(soup), 0, &forms);
       EXPECT_EQ(FormsOf(*body, forms), shape.forms);
       ExpectSolid(body, soup, static_cast<int>(shape.forms.size()), shape.nbEdges, body->GetNbVertices());
+      // In another place and unit nothing tells any more to which digits a file was rounded.
+      const Soup elsewhere = test::Moved(
+          soup, QORMathTransformation::Scaling(i % 2 ? 1e-3 : 1 / 25.4) * test::RandomMotion(random));
+      EXPECT_EQ(Build(1, *test::MakeMesh(elsewhere))->GetNbFaces(), body->GetNbFaces());
       if (HasFailure()) return;
     }
 }
