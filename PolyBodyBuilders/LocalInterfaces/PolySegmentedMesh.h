@@ -28,7 +28,7 @@ struct PolySegmentedMesh : PolySortedMesh {
 
   /// How far a point may lie from the form that it belongs to, at the very most; the whole model has the
   /// size 1.
-  double tolerance = 2e-5;
+  double tolerance = 1e-5;
   std::vector<QORMathVector> normals;  ///< by triangle; zero for needles, whose normal means nothing
   std::vector<double> areas;
   std::vector<std::array<Neighbour, 3>> neighbours;  ///< across the side from each corner to the next

@@ -341,9 +341,10 @@ void Poly::GrowRegions(PolySegmentedMesh& mesh) {
   if (!IsFree(mesh)) return;
   // Either it is a free surface, or a file with few decimals. The numbers do not tell any more once a model
   // has been turned or scaled, but then the forms show at a rougher tolerance.
-  const std::vector<int> regionOf = mesh.regionOf;
-  const std::vector<PolyForm> forms = mesh.forms;
+  std::vector<int> regionOf(mesh.Size());
+  std::vector<PolyForm> forms;
+  regionOf.swap(mesh.regionOf), forms.swap(mesh.forms);
   mesh.tolerance = RoughTolerance;
   GrowOverAll(mesh);
-  if (IsFree(mesh)) mesh.regionOf = regionOf, mesh.forms = forms;
+  if (IsFree(mesh)) regionOf.swap(mesh.regionOf), forms.swap(mesh.forms);
 }
