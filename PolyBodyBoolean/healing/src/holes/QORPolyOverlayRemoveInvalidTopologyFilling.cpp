@@ -1,7 +1,6 @@
 // The steps that fill holes, and tie the fills to the bars around them.
 
 #include "PolyOverlayBorders.h"
-#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementLookups.h"
@@ -60,9 +59,9 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::FillEmptyFaces() {
     QORPolyOverlayFace* const face = _overlay.GetFace(id);
     HoleFiller::Mesh mesh(face->RebuildEditableMesh());
     if (!mesh) return E_FAIL;
-    const auto isOnFace = [face](const QORPolyOverlayCell* edge) { return IsSubCellOf(edge, face); };
     Bars bars;
-    for (const Bar& bar : OverlayEdgeBarIterator(_overlay, isOnFace)) bars.Insert(bar);
+    for (const QORPolyOverlayEdge* edge : FaceEdgeCellIterator(face))
+      for (const Bar& bar : BodyCellCursor(edge)) bars.Insert(bar);
 
     TipPairSet free, tied;
     HoleFiller filler(_overlay);

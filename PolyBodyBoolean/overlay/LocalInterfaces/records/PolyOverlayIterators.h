@@ -23,7 +23,8 @@ std::vector<Triangle> BodyCellCursor(const QORPolyOverlayFace* face);
 std::vector<Triangle> OperandFaceCellIterator(const QORPolyOverlayOperand* operand);
 std::vector<Triangle> OverlayFaceIterator(const QORPolyBodyOverlay& overlay, CellFilter accept = AnyCell);
 
-/// The bars of the edge cells, each edge along its curve.
+/// The bars of one edge, or of all that are accepted, each edge along its curve.
+std::vector<Bar> BodyCellCursor(const QORPolyOverlayEdge* edge);
 std::vector<Bar> OverlayEdgeBarIterator(const QORPolyBodyOverlay& overlay, CellFilter accept = AnyCell);
 
 /// Every vertex once, with the cell that owns it, by cell id.

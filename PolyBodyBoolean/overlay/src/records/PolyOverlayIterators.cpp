@@ -100,6 +100,12 @@ std::vector<Triangle> OverlayFaceIterator(const QORPolyBodyOverlay& overlay, Cel
   return triangles;
 }
 
+std::vector<Bar> BodyCellCursor(const QORPolyOverlayEdge* edge) {
+  std::vector<Bar> bars;
+  if (edge->curve) AppendBars(edge, bars);
+  return bars;
+}
+
 std::vector<Bar> OverlayEdgeBarIterator(const QORPolyBodyOverlay& overlay, CellFilter accept) {
   std::vector<Bar> bars;
   for (const QORPolyOverlayEdge* edge : CollectEdgeCells(overlay))
