@@ -63,10 +63,16 @@ class RoutingGrid {
   double At(int axis, int line) const { return _lines->at[axis][line]; }
   const Poly::Routing::CellSet& Blocked() const { return _blocked; }
 
-  /// Where a connector of this port may end. `near` is how far from its point a preferred port may be met.
-  /// Gates whose front cells are blocked are left out unless `evenBlocked`.
+  /// How far from its point a preferred port may be met: up to this distance, and between these points of its
+  /// side.
+  struct Reach {
+    double distance;
+    double first = 0, last = 1;
+  };
+  /// Where a connector of this port may end. Gates whose front cells are blocked are left out unless
+  /// `evenBlocked`.
   std::vector<Poly::Routing::PortGate> Gates(const QORPoly2DOrthogonalRoutingPort& port, const Box& box,
-                                             double near, bool evenBlocked) const;
+                                             const Reach& reach, bool evenBlocked) const;
 
   /// Prepares `Bends`, which only a search needs.
   void FindBends();

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <map>
+#include <set>
+
 #include "ConnectorSearch.h"
 #include "QORPoly2DOrthogonalRouting.h"
 
@@ -28,6 +31,7 @@ class RoutingRun {
     int route = -1;  ///< in the placement
   };
 
+  RoutingGrid::Reach ReachOf(const Port& port) const;
   std::vector<PortGate> Gates(const Port& port, bool evenBlocked) const;
   CellRoute Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const;
   void TellProgress(std::size_t nbDone) const;
@@ -46,6 +50,8 @@ class RoutingRun {
   Mode _mode = QORPoly2DRouting::GroupedConnectors;
   RoutingGrid& _grid;
   ConnectorSearch _search;
+  /// By box and side, where connectors end at or near a given point.
+  std::map<std::pair<unsigned, int>, std::set<double>> _points;
 };
 
 }  // namespace Poly::Routing

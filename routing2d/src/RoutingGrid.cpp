@@ -158,7 +158,7 @@ void RoutingGrid::FindBends() {
 }
 
 std::vector<PortGate> RoutingGrid::Gates(const QORPoly2DOrthogonalRoutingPort& port, const Box& box,
-                                         double near, bool evenBlocked) const {
+                                         const Reach& reach, bool evenBlocked) const {
   std::vector<PortGate> gates;
   if (!Cells(0) || !Cells(1)) return gates;
   const Range range = CellsOf(box);
@@ -180,15 +180,19 @@ std::vector<PortGate> RoutingGrid::Gates(const QORPoly2DOrthogonalRoutingPort& p
     // The point runs counter-clockwise, that is downwards on the left and backwards on the top.
     const double low = extents[along][0], high = extents[along][1];
     const bool backwards = side == QORPoly2DRouting::Left || side == QORPoly2DRouting::Top;
-    const double point =
-        backwards ? high - port.GetPoint() * (high - low) : low + port.GetPoint() * (high - low);
+    const auto coordinateOf = [&](double t) {
+      return backwards ? high - t * (high - low) : low + t * (high - low);
+    };
+    const double point = coordinateOf(port.GetPoint());
     double from = low + box.corners[CornerIndex[side]];
     double to = high - box.corners[CornerIndex[side] + 1];
     if (behavior == QORPoly2DRouting::Fixed) from = to = point;
     if (behavior == QORPoly2DRouting::Preferred) {
       const double nearest = std::max(from, std::min(to, point));
       gate.preferred = nearest;
-      from = std::max(from, nearest - near), to = std::min(to, nearest + near);
+      const auto [lowest, highest] = std::minmax({coordinateOf(reach.first), coordinateOf(reach.last)});
+      from = std::max({from, nearest - reach.distance, std::min(lowest, nearest)});
+      to = std::min({to, nearest + reach.distance, std::max(highest, nearest)});
     }
 
     const auto usable = [&](int k) {

@@ -13,6 +13,9 @@ using namespace Poly::Routing;
 RoutingRun::RoutingRun(QORPoly2DOrthogonalRouting& router)
     : _router(router), _grid(*router._grid), _search(_grid) {
   _grid.FindBends();
+  for (const auto& [id, port] : _router._ports)
+    if (port->GetBehavior() != QORPoly2DRouting::Free && _router.CountConnections(id))
+      _points[{port->GetBoxId(), port->GetBoxSide()}].insert(port->GetPoint());
 }
 
 void RoutingRun::Compute(Mode mode) {
@@ -49,12 +52,24 @@ void RoutingRun::TellProgress(std::size_t nbDone) const {
 
 // ---- ways
 
+/// Preferred ports that are near to each other keep their order: each reaches halfway to the next one.
+RoutingGrid::Reach RoutingRun::ReachOf(const Port& port) const {
+  const int connections = std::max(1, _router.CountConnections(port.GetId()));
+  RoutingGrid::Reach reach{_router._connectorDistance * connections / 2 + _router._tolerance};
+  const auto side = _points.find({port.GetBoxId(), port.GetBoxSide()});
+  if (side == _points.end()) return reach;
+  const std::set<double>& points = side->second;
+  const double point = port.GetPoint();
+  const auto before = points.lower_bound(point), after = points.upper_bound(point);
+  if (before != points.begin()) reach.first = (*std::prev(before) + point) / 2;
+  if (after != points.end()) reach.last = (point + *after) / 2;
+  return reach;
+}
+
 std::vector<PortGate> RoutingRun::Gates(const Port& port, bool evenBlocked) const {
   const QORPoly2DOrthogonalRoutingBox* box = _router.FindBox(port.GetBoxId());
   if (!box) return {};
-  const int connections = std::max(1, _router.CountConnections(port.GetId()));
-  const double near = _router._connectorDistance * connections / 2 + _router._tolerance;
-  return _grid.Gates(port, RoutingGrid::Box::Of(*box), near, evenBlocked);
+  return _grid.Gates(port, RoutingGrid::Box::Of(*box), ReachOf(port), evenBlocked);
 }
 
 CellRoute RoutingRun::Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const {

@@ -241,6 +241,46 @@ TEST_F(Facing, LinesOfFacingPortsDoNotLieOnEachOther) {
   }
 }
 
+// A connector runs straight to the point where another one leaves; only it can end beside that.
+TEST_F(Facing, AStraightLineEndsBesideAnother) {
+  for (const auto behavior : {Routing::Preferred, Routing::Free})
+    for (const auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+      Router router(QORMathBox2D({0, 0}, {70, 60}), 1);
+      router.SetMinimalDistanceBetweenConnectors(2);
+      router.AddBox(1, QORMathBox2D({10, 20}, {30, 40}), {});
+      router.AddBox(2, QORMathBox2D({40, 20}, {60, 40}), {});
+      router.AddPort(1, 1, Routing::Right, Routing::Fixed, 0, 0, 0.5);
+      router.AddPort(2, 2, Routing::Left, behavior, 0, 0, 0.5);
+      router.AddPort(3, 2, Routing::Left, Routing::Fixed, 0, 0, 0.5);
+      router.AddPort(4, 1, Routing::Top, Routing::Fixed, 0, 0, 0.5);
+      router.AddConnector(1, 1, 2);
+      router.AddConnector(2, 3, 4);
+      router.Compute(mode);
+      const Points line = Polylines(router, 2)[0];
+      ASSERT_EQ(line.size(), 4u);
+      EXPECT_GE(std::abs(line[3].y - 30), 1);
+      double point = 0;
+      Routing::BoxSide side;
+      router.GetPortLocation(2, point, side);
+      EXPECT_NEAR(40 - 20 * point, line[3].y, 1e-9);
+    }
+}
+
+// Preferred ports nearer to each other than lines want to be: these leave in the order of the ports.
+TEST_F(Facing, CrowdedPortsKeepTheirOrder) {
+  router.SetMinimalDistanceBetweenConnectors(4);
+  for (unsigned k = 0; k < 9; ++k) {
+    router.AddPort(2 * k, 1, Routing::Left, Routing::Preferred, 0, 0, 1 - 0.1 * (k + 1));
+    router.AddPort(2 * k + 1, 2, Routing::Right, Routing::Preferred, 0, 0, 0.1 * (k + 1));
+    router.AddConnector(k + 1, 2 * k, 2 * k + 1);
+  }
+  for (const auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    const std::vector<Points> lines = Polylines(router, 9);
+    for (unsigned k = 1; k < 9; ++k) EXPECT_GT(lines[k][0].y - lines[k - 1][0].y, 0.5) << "connector " << k;
+  }
+}
+
 // A way around a box runs beside it: at the distance that is asked for boxes, and after the straight stretch
 // of its port.
 TEST_F(Facing, LinesStayOffBoxes) {
