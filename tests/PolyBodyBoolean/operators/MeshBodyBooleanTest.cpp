@@ -38,4 +38,24 @@ TEST(MeshBodyBoolean, GivesClosedMeshesRunAfterRun) {
   EXPECT_EQ(QORPolyMidSurfacer().Run(*cube, *cube, cube.get(), nullptr), E_FAIL);
 }
 
+TEST(MeshBodyBoolean, TakesEqualTrianglesForOneAlsoWithVerticesOfTheirOwn) {
+  // Each cut along all others, these take minutes.
+  constexpr int NbLayers = 300;
+  const test::Soup cube = test::Box({0, 0, 0}, {4, 4, 4});
+  test::Soup loose;
+  for (int layer = 0; layer < NbLayers; ++layer)
+    for (std::array<int, 3> corners : cube.triangles) {
+      for (int& corner : corners) {
+        loose.points.push_back(cube.points[corner]);
+        corner = static_cast<int>(loose.points.size()) - 1;
+      }
+      loose.triangles.push_back(corners);
+    }
+  const auto mesh = test::MakeMesh(loose);
+  const QORMathTransformation near(QORMathVector(1, 2, 3));
+  QORPolyMeshBodyBoolean boolean;
+  ASSERT_EQ(boolean.Run(*mesh, nullptr, *mesh, &near), S_OK);
+  EXPECT_NEAR(VolumeOfResult(boolean, QORPolyBoolean::eBooleanUnion), 122, 1e-12);
+}
+
 }  // namespace

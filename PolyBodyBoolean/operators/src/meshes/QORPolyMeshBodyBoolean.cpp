@@ -1,5 +1,12 @@
 #include "QORPolyMeshBodyBoolean.h"
 
+#include <array>
+#include <iterator>
+#include <utility>
+#include <vector>
+
+#include "PolyWeldPoints.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyMeshImpl.h"
@@ -7,9 +14,36 @@
 
 namespace {
 
+using MeshPtr = zul::SharedPtr<QORIPolyMesh>;
+
+/// Returns the mesh with one vertex for each position: itself, or a copy. Where triangles have vertices of
+/// their own, equal ones would else be different ones, each cut along all others. Null after a failure.
+MeshPtr JoinEqualVertices(QORIPolyMesh& mesh) {
+  std::vector<QORMathPoint> points;
+  std::vector<int> places(mesh.GetMaxVertexIndex() + 1);  // among the points
+  for (int vertex = 1; vertex < std::ssize(places); ++vertex) {
+    places[vertex] = static_cast<int>(points.size());
+    if (QORMathPoint point; SUCCEEDED(mesh.GetVertexPosition(vertex, point))) points.push_back(point);
+  }
+  const std::vector<int> welded = Poly::WeldPoints(points);
+  if (points.size() == welded.size()) return &mesh;
+
+  std::vector<std::array<int, 3>> triangles;
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    std::array<int, 3> c;
+    if (FAILED(mesh.GetTriangle(triangle, c.data()))) return nullptr;
+    for (int& corner : c) corner = welded[places[corner]] + 1;
+    if (c[0] != c[1] && c[1] != c[2] && c[2] != c[0]) triangles.push_back(c);
+  }
+  const auto copy = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  if (FAILED(copy->Fill(std::move(points), std::move(triangles)))) return nullptr;
+  return copy;
+}
+
 zul::SharedPtr<QORPolyBody> MakeSolid(QORIPolyMesh& mesh) {
+  const MeshPtr joined = JoinEqualVertices(mesh);
   zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative(false);
-  return body->MakeFace(&mesh) && SUCCEEDED(Poly::SetSolidType(*body)) ? body : nullptr;
+  return joined && body->MakeFace(joined.get()) && SUCCEEDED(Poly::SetSolidType(*body)) ? body : nullptr;
 }
 
 }  // namespace
