@@ -1,6 +1,7 @@
 #include "FPOffsetOperand.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <optional>
 #include <queue>
@@ -10,6 +11,7 @@
 #include "PolyExceptionHR.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
+#include "QORMathConstants.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyComputeTriangleNormal.h"
 
@@ -31,8 +33,10 @@ class FlatTriangleRemover {
     for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
       QORMathPoint p;
       ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
-      if (!p.IsFinite()) ThrowExceptionHR(E_INVALIDARG);
-      _noise = std::max(_noise, Rounding * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}));
+      // Beyond that, normals no longer fit into numbers.
+      const double reach = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+      if (!p.IsFinite() || reach > QORMathInfinite) ThrowExceptionHR(E_INVALIDARG);
+      _noise = std::max(_noise, Rounding * reach);
       box.AddInside(p);
     }
     _noise = std::max(_noise, std::min(ShareOfDistance * distance, ShareOfSize * box.GetDiagonal().Norm()));

@@ -320,6 +320,8 @@ TEST(FPOffset, RefusesBadNumbersAndKeepsItsResult) {
     EXPECT_EQ(offset.Run({body.get()}), E_INVALIDARG);
   }
   EXPECT_EQ(offset.Run({}), E_INVALIDARG);
+  const Options sound = MakeOptions(1, false);
+  EXPECT_EQ(QORPolyBodyFPOffset(sound).Run({MakeBody(Box({0, 0, 0}, {1e200, 1, 1})).get()}), E_INVALIDARG);
   EXPECT_EQ(offset.GetResult(), result);
 }
 
