@@ -79,7 +79,8 @@ endif()
 # Programs that go through the whole library.
 file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/safety/*.cpp)
 add_executable(safety_tests ${sources})
-target_include_directories(safety_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests/support)
+target_include_directories(safety_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests/support
+                                               ${PROJECT_SOURCE_DIR}/platform/QORSysTS/LocalInterfaces)
 target_link_libraries(safety_tests PRIVATE qorpoly::qorpoly GTest::gtest_main)
 qor_use_precompiled(safety_tests qor_test_headers)
 gtest_discover_tests(safety_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)

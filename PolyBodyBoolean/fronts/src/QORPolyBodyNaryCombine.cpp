@@ -12,6 +12,7 @@
 #include "PolyOverlayPatchOrientation.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
 #include "PolyOverlayWindingState.h"
+#include "PolyStoppableStep.h"
 #include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyOverlay.h"
@@ -130,7 +131,9 @@ class QORPolyBodyNaryCombineImpl {
     constexpr double ShareOfCutting = 70;
     CombineRun run(*options, operands, _debug.get());
     const auto cutting = zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfCutting);
-    HRESULT code = run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
+    HRESULT code = Poly::RunStoppably(cutting.get(), [&](QORProgressCallback* relay) {
+      return run.Cut(std::make_shared<Passes::OnePassProcessor>(), relay);
+    });
     const auto isInContact = [](const QORPolyOverlayCell& cell) {
       return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
     };
@@ -157,8 +160,10 @@ class QORPolyBodyNaryCombineImpl {
           zul::MakeShared<QORProgressCallback>(progress.get(), (next - 1) * share, next * share);
       const QORPolyBodyOperandInfo pair[] = {running, operands[next]};
       BodyPtr united;
-      code = RunStep(pair, next + 1 == operands.size(), adapter ? adapter->LocalObserver() : nullptr,
-                     *stepProgress, united);
+      code = Poly::RunStoppably(stepProgress.get(), [&](QORProgressCallback* relay) {
+        return RunStep(pair, next + 1 == operands.size(), adapter ? adapter->LocalObserver() : nullptr,
+                       *relay, united);
+      });
       if (FAILED(code)) break;
       if (adapter && united) {
         adapter->FlushLocalOperand(running.tag);

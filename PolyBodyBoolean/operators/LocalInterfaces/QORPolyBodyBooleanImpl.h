@@ -63,6 +63,7 @@ class QORPolyBodyBooleanImpl {
   /// Prints a line if somebody watches.
   void TellOfAttempt(const char* outcome) const;
   HRESULT Refuse(HRESULT code, PolyOverlay::Refusal refusal);
+  HRESULT Stop();
   /// The share of the caller's callback that the last attempt gets: seven tenths of what is left.
   zul::SharedPtr<QORProgressCallback> GetProgressOfAttempt() const;
   HRESULT Cut();

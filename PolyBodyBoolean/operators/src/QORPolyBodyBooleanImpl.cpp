@@ -9,6 +9,7 @@
 #include "PolyOverlayDebugLine.h"
 #include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlaySolidWalls.h"
+#include "PolyStoppableStep.h"
 #include "QORGetEnv.h"
 #include "QORPolyBodyBooleanObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -113,6 +114,12 @@ HRESULT QORPolyBodyBooleanImpl::Refuse(HRESULT code, Refusal refusal) {
   return code;
 }
 
+/// The overlay may be half cut.
+HRESULT QORPolyBodyBooleanImpl::Stop() {
+  _builder.reset();
+  return Refuse(E_ABORT, Refusal::Stopped);
+}
+
 zul::SharedPtr<QORProgressCallback> QORPolyBodyBooleanImpl::GetProgressOfAttempt() const {
   if (!_progress) return nullptr;
   constexpr double Share = 0.7, All = 100;
@@ -137,13 +144,17 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
   _isOverlayUsedUp = false;
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(report.attempt, _debug.get());
-  _builder->SetProgressCallback(GetProgressOfAttempt().get());
   const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
-  const HRESULT code =
-      report.attempt.way == Attempt::OnExactPoints
-          ? _builder->RunExactConformity(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag)
-          : _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
-                          /*postProcess=*/false);
+  const auto cut = [&](QORProgressCallback* progress) {
+    _builder->SetProgressCallback(progress);
+    return report.attempt.way == Attempt::OnExactPoints
+               ? _builder->RunExactConformity(*a.body, a.transformation, a.tag, *b.body, b.transformation,
+                                              b.tag)
+               : _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
+                               /*postProcess=*/false);
+  };
+  const HRESULT code = Poly::RunStoppably(GetProgressOfAttempt().get(), cut);
+  if (code == E_ABORT) return Stop();
   if (report.attempt.way == Attempt::InPasses && GetOverlay())
     report.rounding = PolyOverlay::GetBoxScale(*GetOverlay());
   if (SUCCEEDED(code)) return code;
@@ -181,9 +192,14 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
     observer = _captureObserver;
   }
   if (!IsProvided(operation) || !GetOverlay()) return E_FAIL;
-  const HRESULT code = _reports.back().attempt.way == Attempt::InOneRun
-                           ? BuildByRules(result, observer, operation)
-                           : BuildByWindingNumbers(result, observer, operation);
+  // What is left reports nothing by itself.
+  const auto progress = zul::MakeShared<QORProgressCallback>(GetProgressOfAttempt().get(), 100, 100);
+  const HRESULT code = Poly::RunStoppably(_progress ? progress.get() : nullptr, [&](QORProgressCallback*) {
+    return _reports.back().attempt.way == Attempt::InOneRun
+               ? BuildByRules(result, observer, operation)
+               : BuildByWindingNumbers(result, observer, operation);
+  });
+  if (code == E_ABORT) return Stop();
   if (SUCCEEDED(code)) TellOfAttempt("it has made the result");
   return code;
 }

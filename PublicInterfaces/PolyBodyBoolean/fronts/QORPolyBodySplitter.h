@@ -72,7 +72,8 @@ class QOR_EXPORT QORPolyBodySplitter {
   /// Only the cells of the operands that the predicate accepts, and their borders, are divided. A solid with
   /// such cells needs the level SplitWithCellsToDivide. Runs without passes take no notice of it.
   void SetIsToDivide(const std::function<bool(const QORPolyCell&)>& predicate);
-  /// The callback is counted, but not called.
+  /// The callback is counted. It hears no progress: runs that take longer only ask it whether to go on. When
+  /// it refuses, they end with E_ABORT.
   void SetProgressCallback(QORProgressCallback* progress);
   /// The observer is only stored.
   void SetCaptureObserver(QORPolyBodySplitterObserver* observer) { _captureObserver = observer; }

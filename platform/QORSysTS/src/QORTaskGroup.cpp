@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "PolyForEachRange.h"
+#include "PolyStopQuestion.h"
 #include "PolyThreadLimit.h"
 #include "QORThreadId.h"
 
@@ -39,13 +40,23 @@ struct Poly::ThreadLimit::Team {
 namespace {
 
 thread_local Team* currentTeam = nullptr;  ///< of the innermost limit; null without one
+thread_local const std::function<bool()>* currentQuestion = nullptr;
 thread_local bool insideTask = false;
 
-/// Lives while a thread runs a task of a parallel stage: gives it its id and the limit of the stage's caller.
+/// What the tasks of a parallel stage take over from the thread that began it.
+struct Heritage {
+  Team* team = currentTeam;
+  const std::function<bool()>* question = std::uncaught_exceptions() ? nullptr : currentQuestion;
+};
+
+/// Lives while a thread runs a task of a parallel stage: gives it its id and the heritage of the stage.
 class TaskScope {
  public:
-  TaskScope(unsigned id, Team* team)
-      : _id(id), _outerTeam(std::exchange(currentTeam, team)), _wasInside(std::exchange(insideTask, true)) {}
+  TaskScope(unsigned id, const Heritage& heritage)
+      : _id(id),
+        _outerTeam(std::exchange(currentTeam, heritage.team)),
+        _question(heritage.question),
+        _wasInside(std::exchange(insideTask, true)) {}
   ~TaskScope() {
     currentTeam = _outerTeam;
     insideTask = _wasInside;
@@ -54,6 +65,7 @@ class TaskScope {
  private:
   QORThreadId _id;
   Team* _outerTeam;
+  Poly::StopQuestion _question;
   bool _wasInside;
 };
 
@@ -88,7 +100,7 @@ struct Context : tbb::task_group_context {
 
 void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsigned)>& body) {
   Context context;
-  Team* const team = currentTeam;
+  const Heritage heritage;
   // Isolated, so that a thread that waits here does not begin a task of a surrounding loop: that task would
   // run under an id that is in use.
   Arena().execute([&] {
@@ -96,7 +108,7 @@ void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsi
       tbb::parallel_for(
           std::size_t{0}, count,
           [&](std::size_t number) {
-            const TaskScope scope(Slot(), team);
+            const TaskScope scope(Slot(), heritage);
             body(number, QORThreadId::Current());
           },
           context);
@@ -110,11 +122,12 @@ struct QORTaskGroup::State {
   std::deque<Task> waiting;          ///< pushed from outside, or everything when the caller works alone
   std::atomic<bool> open = false;    ///< inside Wait: tasks go straight to the workers
   tbb::task_group* tasks = nullptr;  ///< while open
-  Team* team = nullptr;              ///< of the caller of Wait
+  Heritage heritage;                 ///< of the caller of Wait
 
   void Start(Task task) {
-    tasks->run([task = std::move(task), team = team] {
-      const TaskScope scope(Slot(), team);
+    tasks->run([task = std::move(task), heritage = heritage] {
+      const TaskScope scope(Slot(), heritage);
+      Poly::GoOnOrStop();
       task();
     });
   }
@@ -122,7 +135,7 @@ struct QORTaskGroup::State {
     Context context;
     tbb::task_group group(context);
     tasks = &group;
-    team = currentTeam;
+    heritage = Heritage();
     Arena().execute([this] {
       tbb::this_task_arena::isolate([this] {
         open = true;
@@ -146,10 +159,10 @@ int GetNbCores() { return std::max(2, static_cast<int>(std::thread::hardware_con
 /// Runs `body(id, number of ids)` on every id at once. Loops inside tasks stay on their thread, so that the
 /// number of threads does not multiply.
 void OnAllThreads(const std::function<void(unsigned, unsigned)>& body) {
-  Team* const team = currentTeam;
-  const int count = insideTask ? 1 : team ? team->size : GetNbCores();
+  const Heritage heritage;
+  const int count = insideTask ? 1 : heritage.team ? heritage.team->size : GetNbCores();
   const auto enter = [&](int number) {
-    const TaskScope scope(number, team);
+    const TaskScope scope(number, heritage);
     body(number, count);
   };
   std::vector<std::thread> threads;
@@ -208,7 +221,7 @@ struct QORTaskGroup::State {
         lock.unlock();
         std::exception_ptr thrown;
         try {
-          if (!skip) task();
+          if (!skip) Poly::GoOnOrStop(), task();
         } catch (...) {
           thrown = std::current_exception();
         }
@@ -242,12 +255,22 @@ Poly::ThreadLimit::ThreadLimit(int count) : _outer(currentTeam) {
 
 Poly::ThreadLimit::~ThreadLimit() { currentTeam = _outer; }
 
+Poly::StopQuestion::StopQuestion(const std::function<bool()>* mayGoOn)
+    : _outer(std::exchange(currentQuestion, mayGoOn)) {}
+
+Poly::StopQuestion::~StopQuestion() { currentQuestion = _outer; }
+
+void Poly::GoOnOrStop() {
+  if (currentQuestion && !std::uncaught_exceptions() && !(*currentQuestion)()) throw Stopped();
+}
+
 void Poly::ForEachRange(std::size_t count, std::size_t grain,
                         const std::function<void(std::size_t, std::size_t, unsigned)>& body,
                         ThreadMode mode) {
   grain = std::max<std::size_t>(grain, 1);
   const std::size_t nbRanges = count / grain + (count % grain != 0);
   const auto run = [&](std::size_t range, unsigned id) {
+    GoOnOrStop();
     body(range * grain, range + 1 < nbRanges ? (range + 1) * grain : count, id);
   };
   if (IsParallel(mode) && nbRanges > 1) return ForEachNumber(nbRanges, run);
@@ -280,6 +303,7 @@ void QORTaskGroup::Wait() {
     const Task task = std::move(left.back());
     left.pop_back();
     try {
+      Poly::GoOnOrStop();
       task();
     } catch (...) {
       _state->waiting.clear();

@@ -17,6 +17,7 @@
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayWNSnapshots.h"
 #include "PolyOverlayWindingState.h"
+#include "PolyStoppableStep.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
@@ -65,8 +66,11 @@ HRESULT QORPolyBodySplitterImpl::Run(int toolTag) {
   if (toolIsWire && (QORPolyIsSkinBody(*operands[_split].body) != S_OK || !_options.DoTolerant()))
     return S_FALSE;
   _isWithinRounding = false;
-  HRESULT code = !toolIsWire && TakesPasses() ? RunIteratively(/*rounding=*/0) : RunBuilder(toolIsWire);
-  if (CanRunWithinRounding(code)) code = RunWithinRounding();
+  const HRESULT code = Poly::RunStoppably(progress.get(), [&](QORProgressCallback*) {
+    const HRESULT cut =
+        !toolIsWire && TakesPasses() ? RunIteratively(/*rounding=*/0) : RunBuilder(toolIsWire);
+    return CanRunWithinRounding(cut) ? RunWithinRounding() : cut;
+  });
   if (FAILED(code)) {
     DropOverlay();
     return code;

@@ -22,6 +22,7 @@
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
+#include "PolyStoppableStep.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -94,7 +95,12 @@ HRESULT HealingRun::Start(std::span<const QORPolyBodyOperandInfo> operands) {
 HRESULT HealingRun::Continue(int stage) {
   if (_state != State::Started) return _code = E_FAIL;
   _state = State::Failed;
-  _code = ReportDone(_progress.get(), RunStages(stage));
+  const auto progress = _progress;
+  _code = Poly::RunStoppably(progress.get(), [&](QORProgressCallback* relay) {
+    _progress = relay;
+    return ReportDone(relay, RunStages(stage));
+  });
+  _progress = progress;
   _elements.reset();
   if (_debug) _debug->EndOverlay(*_overlay, _code);
   if (SUCCEEDED(_code)) _state = State::Ended;
