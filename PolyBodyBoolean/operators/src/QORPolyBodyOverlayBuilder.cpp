@@ -25,6 +25,7 @@
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyBodyOverlayIterativeBuilder.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayDebug.h"
@@ -40,6 +41,17 @@ double GetTriangleArea(const QORPolyOverlayFace* face, int triangle) {
   QORMathPoint a, b, c;
   face->mesh->GetTrianglePoints(triangle, a, b, c);
   return ((b - a) ^ (c - a)).Norm() / 2;
+}
+
+/// Returns true if an attempt that moves points so far would change the shape of an operand. What counts as
+/// rounding goes with the largest coordinate, and one operand may be far larger than the other.
+bool IsTooCoarse(const QORPolyBodyOverlay& overlay, double rounding) {
+  constexpr double MostOfSize = 1e-4;
+  return std::ranges::any_of(overlay.GetOperands(), [&](const QORPolyOverlayOperand* operand) {
+    QORMathBox box;
+    return SUCCEEDED(QORPolyGetBoundingBox(*operand->editable, nullptr, box)) &&
+           rounding > MostOfSize * box.GetDiagonal().Norm();
+  });
 }
 
 /// Returns what each operand may gain or lose while all goes well. Its faces move by up to the tolerance, but
@@ -215,6 +227,10 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
   const HRESULT code =
       CreateOverlay(first, firstTransformation, firstTag, second, secondTransformation, secondTag);
   if (FAILED(code)) return Refuse(code, Refusal::Operands);
+  const double rounding = _attempt.way == BooleanAttempt::WithinRounding ? _options->GetOverlayingTolerance()
+                          : _options->DoGriddedArithmetic() ? _overlay->GetArithmetic()->GetStep()
+                                                            : 0;
+  if (IsTooCoarse(*_overlay, rounding)) return Refuse(_result = E_FAIL, Refusal::Volume);
   _result = _options->DoIterativeConstruction() ? RunPasses() : RunOnce(postProcess);
   return FAILED(_result) && _refusal == Refusal::None ? Refuse(_result, Refusal::FirstCut) : _result;
 }

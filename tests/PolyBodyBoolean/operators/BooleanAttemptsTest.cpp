@@ -72,6 +72,16 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   }
 }
 
+TEST(BooleanAttempts, AGridCoarserThanAnOperandIsRefused) {
+  constexpr double Far = 1e9;
+  QORPolyBodyBooleanOptions options;
+  options.SetDoGriddedArithmetic(true, nullptr);
+  QORPolyBody* result = nullptr;
+  EXPECT_TRUE(FAILED(QORPolyBodyBoolean(&options).Run(
+      *MakeSolid(Box({-150, -150, -150}, {150, 150, 150})), nullptr,
+      *MakeSolid(Box({-Far, -Far, -Far}, {Far, Far, 0})), nullptr, Subtraction, result)));
+}
+
 /// The sides of the rod are much narrower than the tolerance, which takes several attempts.
 TEST(BooleanAttempts, ProgressNeverGoesBack) {
   struct Listener : QORProgressCallback {
