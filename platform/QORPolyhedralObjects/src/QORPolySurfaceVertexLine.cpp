@@ -34,9 +34,10 @@ QORPolySurfaceVertexLine::~QORPolySurfaceVertexLine() {
 
 void QORPolySurfaceVertexLine::Write(int row, int surfaceVertex) {
   if (row > static_cast<int>(_vertices.size())) _vertices.resize(row, -1);
-  const int before = std::exchange(_vertices[row - 1], surfaceVertex);
+  const int before = _vertices[row - 1];
   if (before == surfaceVertex) return;
-  if (before < 0) _rows->Fill(row);
+  if (before < 0) _rows->Fill(row);  // first, as it may run out of memory
+  _vertices[row - 1] = surfaceVertex;
   if (surfaceVertex < 0) _rows->Leave(row);
   if (before > 0) BodySurgery::LeavePlace(*this, row, before);
   BodySurgery::TakePlace(*this, row, surfaceVertex);
