@@ -110,7 +110,7 @@ TEST(FaceContact, NothingTouchesBeyondTheTolerance) {
   for (const auto& [gap, unit, isFirst] :
        {std::tuple(1.5e-3, 1.0, true), {0.1, 1.0, true}, {0.02, 25.4, true}, {0.02, 25.4, false}}) {
     ContactScene scene;
-    const auto addLower = [&] {
+    const auto addLower = [&scene, unit = unit] {
       scene.Add(MakeSolid(Box({0, 0, 0}, {1 / unit, 1 / unit, 1 / unit})),
                 QORMathTransformation::Scaling(unit));
     };
