@@ -40,6 +40,9 @@ class QORPolyBodyBooleanImpl {
   std::span<const PolyOverlay::AttemptReport> GetReports() const { return _reports; }
   /// Discards the overlay, too.
   void ForgetAttempts();
+  /// To be called before each result. Where one run could not serve the last one, the next one begins with
+  /// one run all the same. The attempts that followed it are put aside, and `Make` does not repeat them.
+  void PrepareForNextResult();
   /// Cuts the operands along each other. After a failure there is no overlay.
   HRESULT Make(Attempt attempt, QORPolyBodyBooleanObserver* captureObserver = nullptr);
   /// These two make a single attempt: the first one that the options ask for, and that on exact points.
@@ -81,4 +84,8 @@ class QORPolyBodyBooleanImpl {
   PolyOverlay::HeldOperands _operands;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;
+  struct {
+    std::vector<PolyOverlay::AttemptReport> reports;
+    std::unique_ptr<QORPolyBodyOverlayBuilder> builder;  ///< of the last one; null if it has failed
+  } _kept;                                               ///< the attempts that have been put aside
 };

@@ -111,12 +111,7 @@ HRESULT QORPolyBodyBoolean::Run() {
 
 HRESULT QORPolyBodyBoolean::GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                                       QORPolyBoolean::BooleanOperation operation) {
-  // Where one run could not serve an operation, others begin with one run all the same.
-  const auto reports = _implementation->GetReports();
-  if (reports.size() > 1 && reports.front().refusal == PolyOverlay::Refusal::Result &&
-      reports.front().attempt.way == PolyOverlay::BooleanAttempt::InOneRun)
-    _implementation->ForgetAttempts();
-
+  _implementation->PrepareForNextResult();
   const auto build = [&] { return _implementation->GetResult(result, observer, operation); };
   const HRESULT code = build();
   // No attempt can mend a wrong request.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDebugContext.h"
@@ -100,6 +101,14 @@ QORPolyBodyOverlay* QORPolyBodyBooleanImpl::GetOverlay() const {
 void QORPolyBodyBooleanImpl::ForgetAttempts() {
   _builder.reset();
   _reports.clear();
+  _kept = {};
+}
+
+void QORPolyBodyBooleanImpl::PrepareForNextResult() {
+  if (_reports.size() < 2 || _reports.front().attempt.way != Attempt::InOneRun ||
+      _reports.front().refusal != Refusal::Result)
+    return;
+  _kept = {std::exchange(_reports, {}), std::move(_builder)};
 }
 
 void QORPolyBodyBooleanImpl::TellOfAttempt(const char* outcome) const {
@@ -128,14 +137,21 @@ zul::SharedPtr<QORProgressCallback> QORPolyBodyBooleanImpl::GetProgressOfAttempt
 }
 
 HRESULT QORPolyBodyBooleanImpl::Make(Attempt attempt, QORPolyBodyBooleanObserver* captureObserver) {
-  _reports.emplace_back().attempt = std::move(attempt);
   _captureObserver = captureObserver;
   _builder.reset();
+  const bool isMade = attempt.way != Attempt::InOneRun && !_kept.reports.empty();
+  if (isMade) {
+    _reports = std::exchange(_kept.reports, {});
+    _builder = std::move(_kept.builder);
+  } else {
+    _reports.emplace_back().attempt = std::move(attempt);
+  }
   if (_operands.size() != 2) return Refuse(E_FAIL, Refusal::Operands);
   const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
   if (_captureObserver)
     _captureObserver->ReactToRun(*a.body, a.transformation, *b.body, b.transformation,
                                  _reports.back().attempt.options);
+  if (isMade) return _builder ? S_OK : E_FAIL;
   return Cut();
 }
 

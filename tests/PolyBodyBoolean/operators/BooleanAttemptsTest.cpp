@@ -109,4 +109,32 @@ TEST(BooleanAttempts, ProgressNeverGoesBack) {
   EXPECT_GT(listener->last, 0.7);  // where the first attempt ends
 }
 
+/// One run cannot tell these near copies of a thin angle from each other, so the passes follow.
+TEST(BooleanAttempts, PassesServeFurtherResults) {
+  struct Listener : QORProgressCallback {
+    bool SetProgress(double, double) override { return ++nbCalls > 0; }
+    int nbCalls = 0;
+  };
+  constexpr double Tolerance = 0.01, Wall = 3 * Tolerance;
+  const Soup angle = Prism({{0, 0}, {0.7, 0}, {0.7, Wall}, {Wall, Wall}, {Wall, 0.8}, {0, 0.8}}, 0, 0.5);
+  const QORMathVector turn(-0.021, -0.002, 0.002);
+  Soup copy = Moved(angle, QORMathTransformation(turn.Norm(), QORMathLine({0, 0, 0}, turn)));
+  for (QORMathPoint& p : copy.points) p = p + QORMathVector(-0.7, 2.9, 2.7) * Tolerance;
+  QORPolyBodyBooleanOptions options;
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(Tolerance);
+  QORPolyBodyBoolean boolean(&options);
+  const auto listener = zul::MakeShared<Listener>();
+  boolean.SetProgressCallback(listener.get());
+  const BodyPtr first = MakeSolid(angle), second = MakeSolid(copy);
+  ASSERT_EQ(boolean.Run(*first, nullptr, *second, nullptr), S_OK);
+  int nbCalls[2];
+  for (int& nbNow : nbCalls) {
+    listener->nbCalls = 0;
+    EXPECT_TRUE(boolean.GetResult(nullptr, Union));
+    nbNow = listener->nbCalls;
+  }
+  EXPECT_LT(nbCalls[1], nbCalls[0] / 2) << nbCalls[0];
+}
+
 }  // namespace
