@@ -2,10 +2,9 @@
 //
 // Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the files
 // are OBJ or OFF. Gaps up to the tolerance are sewn; 0 closes none. Then holes get lids, crossings are
-// resolved and inner walls go. A closed mesh has no gaps, so its detail is safe from any tolerance. Cavities
-// stay if the mesh is closed and turns one way, and are filled otherwise. If the solid would lack more than a
-// tenth of its volume because of wider gaps, or lids at these would close its bores, the program fails and
-// names a tolerance that closes the gaps.
+// resolved and inner walls go; cavities stay. A closed mesh has no gaps, so its detail is safe from any
+// tolerance. If the solid would lack more than a tenth of its volume because of wider gaps, or lids at these
+// would close its bores, the program fails and names a tolerance that closes the gaps.
 
 #include <algorithm>
 #include <cstdio>

@@ -85,7 +85,8 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlayOptions : public QORPolyBodyOverla
 
   // ---- what becomes solid; without one of the first two, only what the volumes of the input enclose ----
 
-  /// What lies behind the outer skin is solid, however its triangles turn.
+  /// What lies behind the outer skin is solid, however its triangles turn. Cavities stay, and so do recesses
+  /// that end in a hole: sheets of which most triangles look away from the solid around them.
   bool DoBuildExternalHullVolumes() const { return _buildExternalHullVolumes; }
   void SetBuildExternalHullVolumes(bool on) { _buildExternalHullVolumes = on; }
   /// Every enclosed piece of space is solid, cavities too.

@@ -62,6 +62,43 @@ Soup WithTornCorner(const Soup& solid, const QORMathPoint& corner, const QORMath
   return Together({Welded(rest), Welded(torn)});
 }
 
+/// A hole elsewhere says nothing about a cavity, and the lid over the outline of a missing face belongs
+/// around the recesses in that face.
+TEST(LostParts, RecessesAndCavitiesStay) {
+  const Soup block = Box({0, 0, 0}, {10, 10, 10}), cavity = Reversed(Box({3, 3, 3}, {7, 7, 7}));
+  const auto withoutFirst = [](Soup soup) {
+    soup.triangles.erase(soup.triangles.begin());
+    return soup;
+  };
+  const auto withoutLevel = [](Soup soup, double z) {
+    std::erase_if(soup.triangles, [&](const auto& corners) {
+      return std::ranges::all_of(corners, [&](int corner) { return soup.points[corner].z == z; });
+    });
+    return soup;
+  };
+  const struct {
+    Soup soup;
+    double volume, area;
+  } cases[] = {
+      {Together({withoutFirst(block), cavity}), 936, 696},
+      {Together({block, withoutFirst(cavity)}), 936, 696},
+      {Together({block, cavity, withoutFirst(Box({4, 4, 4}, {6, 6, 6}))}), 944,
+       720},  // a solid in the cavity
+      {withoutLevel(Together({block, Reversed(Box({3, 3, 4}, {7, 7, 10}))}), 10), 904, 696},
+      {withoutLevel(withoutLevel(Together({block, Reversed(Box({3, 3, 0}, {7, 7, 10}))}), 10), 0), 840, 728},
+      {Together({block, withoutFirst(Reversed(Box({2, 2, 5}, {8, 8, 15})))}), 1180, 720},  // no recess at all
+  };
+  Random random(5);
+  for (const auto& [soup, volume, area] : cases)
+    for (const auto mode : {Options::ContactBasic, Options::ContactExactConformity}) {
+      const Soup healed = Heal(soup, MakeOptions(mode, 0), S_OK);
+      EXPECT_NEAR(Volume(healed), volume, 1e-9);
+      EXPECT_NEAR(Area(healed), area, 1e-9);
+      EXPECT_NEAR(Volume(Heal(Moved(Reversed(soup), RandomMotion(random)), MakeOptions(mode, 0), S_OK)),
+                  volume, 1e-9);
+    }
+}
+
 /// The wall ends nowhere inside the hole, but encloses nothing with the ring either.
 TEST(LostParts, AWallAcrossTheHoleOfARingIsNoLostSolid) {
   const Soup ring = Torus({0, 0, 0}, 3, 1, 12, 8);

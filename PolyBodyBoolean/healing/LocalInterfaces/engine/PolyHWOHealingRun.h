@@ -8,6 +8,7 @@
 
 #include "PolyHWOEngineOptions.h"
 #include "PolyHWOSelfIntersectionObserver.h"
+#include "PolyHWOSolidVolumes.h"
 #include "PolyMap.h"
 #include "PolyOverlayElementsList.h"
 #include "QORPolyBodyOperandInfo.h"
@@ -129,6 +130,7 @@ class HealingRun {
   const QORMathTransformation* _transformation = nullptr;             ///< that of the first operand
   std::vector<zul::SharedPtr<OperandGeoCheckerObserver>> _observers;  ///< by operand
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
+  std::unique_ptr<SolidVolumes> _solidVolumes;             ///< unless the outer skin is not asked for
   int _healState = 0;
   bool _hasOpenHoles = false;      ///< the hole filler has refused some
   std::vector<unsigned> _lids;     ///< the faces that fill holes

@@ -15,7 +15,7 @@
 
 namespace PolyOverlay {
 
-HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
+std::vector<SheetMember> FindSheets(const QORPolyBodyOverlay& overlay) {
   struct Side {
     std::pair<Tip, Tip> bar;
     int triangle;
@@ -48,10 +48,12 @@ HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
     neighbours[b.triangle].push_back({a.triangle, isTurned});
   }
 
+  std::vector<SheetMember> members;
   std::vector<bool> isVisited(triangles.size());
+  int nbSheets = 0;
   for (std::size_t start = 0; start < triangles.size(); ++start) {
-    std::vector<Neighbour> sheet;
-    if (!isVisited[start]) sheet.push_back({static_cast<int>(start), false});
+    if (isVisited[start]) continue;
+    std::vector<Neighbour> sheet{{static_cast<int>(start), false}};
     isVisited[start] = true;
     for (std::size_t i = 0; i < sheet.size(); ++i)
       for (const Neighbour& next : neighbours[sheet[i].triangle]) {
@@ -61,20 +63,26 @@ HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
       }
     const auto nbTurned = std::ranges::count(sheet, true, &Neighbour::isTurned);
     const bool turnsFewer = 2 * nbTurned <= std::ssize(sheet);
-    for (const Neighbour& own : sheet) {
-      if (own.isTurned != turnsFewer) continue;
-      const Triangle& triangle = triangles[own.triangle];
-      QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
-      QORPolyMeshImpl* const mesh = face->RebuildEditableMesh();
-      int corners[3];
-      if (!mesh || FAILED(mesh->GetTriangle(triangle.triangle, corners))) return E_FAIL;
-      std::swap(corners[1], corners[2]);
-      if (const HRESULT code = mesh->UpdateTriangle(triangle.triangle, corners); FAILED(code)) return code;
-      // What the triangle bounds stays on its side.
-      const int operand = face->operand->index;
-      SetTriangleFirstWN(face, triangle.triangle, -GetTriangleFirstWN(face, triangle.triangle, operand),
-                         operand);
-    }
+    for (const Neighbour& own : sheet)
+      members.push_back({triangles[own.triangle], nbSheets, own.isTurned == turnsFewer});
+    ++nbSheets;
+  }
+  return members;
+}
+
+HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
+  for (const auto& [triangle, sheet, isTurned] : FindSheets(overlay)) {
+    if (!isTurned) continue;
+    QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
+    QORPolyMeshImpl* const mesh = face->RebuildEditableMesh();
+    int corners[3];
+    if (!mesh || FAILED(mesh->GetTriangle(triangle.triangle, corners))) return E_FAIL;
+    std::swap(corners[1], corners[2]);
+    if (const HRESULT code = mesh->UpdateTriangle(triangle.triangle, corners); FAILED(code)) return code;
+    // What the triangle bounds stays on its side.
+    const int operand = face->operand->index;
+    SetTriangleFirstWN(face, triangle.triangle, -GetTriangleFirstWN(face, triangle.triangle, operand),
+                       operand);
   }
   return S_OK;
 }

@@ -113,6 +113,8 @@ HRESULT HealingRun::RunStages(int stage) {
   HRESULT code = PrepareOperands(stage);
   for (const QORPolyOverlayFace* face : CollectFaceCells(*_overlay))
     if (!face->origin) _lids.push_back(face->id);
+  if (_options->DoBuildExternalHullVolumes() && !IsOpenMode())
+    _solidVolumes = std::make_unique<SolidVolumes>(*_overlay);
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
   if (SUCCEEDED(code) && (FillsHoles() || _fillsVolumesLate) && !isCutOnce)
@@ -249,7 +251,7 @@ HRESULT HealingRun::OrientAndPartition(QORProgressCallback* progress) {
   if (FAILED(code) || _options->IsOriented()) return ReportDone(progress, code);
   if (_options->DoAllSpacePartitionAsVolume())
     return ReportDone(progress, SetWNForAllSpacePartition(overlay));
-  if (_options->DoBuildExternalHullVolumes()) code = ComputeExternalHullFrom3DPartition(overlay);
+  if (_options->DoBuildExternalHullVolumes()) code = _solidVolumes->Compute(overlay, _lids);
   return ReportDone(progress, FAILED(code) ? code : ComputeSolidWN(overlay));
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <deque>
+#include <utility>
+#include <vector>
 
 #include "PolyHWOPatches.h"
 #include "PolyOverlayIterators.h"
@@ -100,15 +102,22 @@ HRESULT WNBuilder::Initialize() {
 }
 
 void WNBuilder::PropagateVolumeValues() {
-  // Values only fall, and stay positive, so the queue runs empty.
-  for (std::deque<unsigned> queue{OuterVolume}; !queue.empty(); queue.pop_front()) {
+  // Values only fall, and stay positive, so the queue runs empty. Then the cavities of the solids that were
+  // reached get their turn, each once, since more solids may lie in them.
+  std::vector<unsigned> cavities;
+  std::vector<bool> wasCavity(_volumes.size());
+  for (std::deque<unsigned> queue{OuterVolume}; !queue.empty();) {
     const unsigned number = queue.front();
+    queue.pop_front();
     for (const std::size_t index : _volumes[number].patches) {
       Patch& patch = _patches[index];
       const bool comesFromBack = patch.back == number;
       const unsigned other = comesFromBack ? patch.front : patch.back;
       const int candidate = _volumes[number].value + (comesFromBack ? patch.jump : -patch.jump);
-      if (candidate < 1) continue;
+      if (candidate < 1) {
+        if (_volumes[number].value > 0 && other != OuterVolume) cavities.push_back(other);
+        continue;
+      }
       if (int& value = _volumes[other].value; other != OuterVolume && (value == 0 || value > candidate)) {
         value = candidate;
         queue.push_back(other);
@@ -116,6 +125,12 @@ void WNBuilder::PropagateVolumeValues() {
         patch.jump = _volumes[patch.front].value - _volumes[patch.back].value;
       }
     }
+    if (!queue.empty()) continue;
+    for (const unsigned cavity : std::exchange(cavities, {}))
+      if (_volumes[cavity].value == 0 && !wasCavity[cavity]) {
+        wasCavity[cavity] = true;
+        queue.push_back(cavity);
+      }
   }
 }
 

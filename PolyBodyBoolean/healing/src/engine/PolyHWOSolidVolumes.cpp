@@ -1,0 +1,209 @@
+#include "PolyHWOSolidVolumes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <memory>
+#include <queue>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "PolyHWOSpacePartition.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlaySheetTurns.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayVolumeFiliation.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+
+namespace {
+
+template <class Visitor>
+void ForEachWallTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit) {
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      unsigned back = 0, front = 0;
+      GetTriangleSideVolumes(face, triangle, back, front);
+      if (back != front && !IsTriangleKept(face, triangle)) visit(face, triangle, back, front);
+    }
+}
+
+}  // namespace
+
+/// The surfaces between the volumes.
+class SolidVolumes::Walls {
+ public:
+  Walls(const SolidVolumes& owner, const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids)
+      : _owner(owner), _lids(lids), _rounding(RoundingOfFiles * overlay.GetBox().GetDiagonal().Norm()) {
+    FindTurns(overlay);
+    ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+      if (!IsPermanentRef(face, triangle)) return;
+      Wall& wall = _walls[std::minmax(back, front)];
+      const double area = GetTriangleArea(face, triangle);
+      if (IsLid(face, triangle)) {
+        wall.lids += area;
+      } else {
+        wall.given += area;
+        wall.rising += area * GetTurn(face, triangle) * (back < front ? 1 : -1);
+      }
+    });
+    for (auto& [sides, wall] : _walls)
+      if (IsRounding(wall.given, wall.lids)) wall.given = wall.rising = 0;
+    ComputeNumbers();
+  }
+
+  /// Returns true if the triangle lies in a lid, and in no other face.
+  bool IsLid(QORPolyOverlayFace* face, int triangle) const {
+    if (_lids.empty()) return false;
+    bool isLid = true;
+    IterateOnTriangleFiliation(face, triangle, [&](const QORPolyOverlayFace* origin, int, int) {
+      isLid = isLid && std::ranges::find(_lids, origin->id) != _lids.end();
+      return S_OK;
+    });
+    return isLid;
+  }
+  bool IsSolid(unsigned volume) const { return volume < _numbers.size() && _numbers[volume] > 0; }
+
+ private:
+  /// What parts two volumes, in areas.
+  struct Wall {
+    double given = 0;   ///< of what came in
+    double rising = 0;  ///< of that, what has the solid on the side of the volume with the higher index, less
+                        ///< what has it on the other
+    double lids = 0;    ///< of the rest
+  };
+
+  /// Two lids in one slanted plane lie a rounding apart. What came in between them is no wider than that.
+  bool IsRounding(double area, double besides) const { return area <= _rounding * std::sqrt(besides); }
+
+  /// The number of the sheet in which a triangle came in, with its sign, or 0.
+  int GetSheet(const QORPolyOverlayFace* face, int triangle) const {
+    const auto sheets = _owner._sheets.find(face->id);
+    const int origin = face->GetOriginTriangle(triangle);
+    return sheets == _owner._sheets.end() || origin < 0 || origin >= std::ssize(sheets->second)
+               ? 0
+               : sheets->second[origin];
+  }
+
+  void FindTurns(const QORPolyBodyOverlay& overlay) {
+    struct Areas {
+      double all = 0, outwards = 0;
+    };
+    std::vector<Areas> sheets(_owner._nbSheets + 1);
+    double outwards = 0;
+    ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+      const int sheet = GetSheet(face, triangle);
+      if (sheet == 0) return;
+      const double area = GetTriangleArea(face, triangle);
+      sheets[std::abs(sheet)].all += area;
+      if (back != OuterVolume && front != OuterVolume) return;
+      const double outward = (back == OuterVolume) == (sheet > 0) ? area : -area;
+      sheets[std::abs(sheet)].outwards += outward;
+      outwards += outward;
+    });
+    for (const Areas& sheet : sheets)
+      _turns.push_back(IsRounding(std::abs(sheet.outwards), sheet.all) ? (outwards < 0 ? -1 : 1)
+                       : sheet.outwards < 0                            ? -1
+                                                                       : 1);
+  }
+
+  /// By how much the number rises from the back of the triangle to its front: 0 for a sheet that is folded
+  /// onto itself.
+  int GetTurn(QORPolyOverlayFace* face, int triangle) const {
+    if (const int jump = GetTriangleFirstWN(face, triangle, 0)) return jump > 0 ? 1 : -1;
+    int copies = 0;
+    IterateOnTriangleFiliation(face, triangle, [&](const QORPolyOverlayFace* origin, int, int count) {
+      copies += origin->origin ? count : 0;
+      return S_OK;
+    });
+    const int sheet = GetSheet(face, triangle), turn = copies < 0 ? -1 : copies > 0;
+    return sheet == 0 ? turn : (sheet > 0 ? turn : -turn) * _turns[std::abs(sheet)];
+  }
+
+  /// Counts how often the surface encloses each volume. The largest walls speak first. What lies between lids
+  /// only goes with the neighbour behind the largest of them.
+  void ComputeNumbers() {
+    struct Way {
+      double given, lids;
+      unsigned from, to;
+      int rise;
+      bool operator<(const Way& other) const {
+        return std::tie(given, lids) < std::tie(other.given, other.lids);
+      }
+    };
+    std::vector<std::vector<Way>> ways(OuterVolume + 1);
+    for (const auto& [sides, wall] : _walls) {
+      const auto& [low, high] = sides;
+      if (high >= ways.size()) ways.resize(high + 1);
+      // Where half of a wall contradicts the other half, it parts nothing.
+      const int rise = 2 * std::abs(wall.rising) <= wall.given ? 0 : wall.rising > 0 ? 1 : -1;
+      ways[low].push_back({wall.given, wall.lids, low, high, rise});
+      ways[high].push_back({wall.given, wall.lids, high, low, -rise});
+    }
+    _numbers.assign(ways.size(), 0);
+    std::vector<bool> isKnown(ways.size());
+    isKnown[OuterVolume] = true;
+    std::priority_queue<Way> open(ways[OuterVolume].begin(), ways[OuterVolume].end());
+    while (!open.empty()) {
+      const Way way = open.top();
+      open.pop();
+      if (isKnown[way.to]) continue;
+      isKnown[way.to] = true;
+      _numbers[way.to] = _numbers[way.from] + way.rise;
+      for (const Way& next : ways[way.to]) open.push(next);
+    }
+    // What lies behind the outer skin is solid, however that turns.
+    for (const auto& [sides, wall] : _walls)
+      if (sides.first == OuterVolume && wall.given > 0) _numbers[sides.second] = 1;
+  }
+
+  static constexpr double RoundingOfFiles = 1e-6;  // as a share of the size; many files give seven digits
+
+  const SolidVolumes& _owner;
+  std::span<const unsigned> _lids;
+  double _rounding;
+  std::vector<int> _turns;                               ///< by sheet: 1 if it turns outwards, or -1
+  std::map<std::pair<unsigned, unsigned>, Wall> _walls;  ///< by the two volumes, the lower index first
+  std::vector<int> _numbers;                             ///< by volume
+};
+
+SolidVolumes::SolidVolumes(const QORPolyBodyOverlay& overlay) {
+  for (const auto& [triangle, sheet, isTurned] : FindSheets(overlay)) {
+    const QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
+    const int origin = face->GetOriginTriangle(triangle.triangle);
+    std::vector<int>& sheets = _sheets[face->id];
+    if (origin >= std::ssize(sheets)) sheets.resize(origin + 1);
+    sheets[origin] = isTurned ? -sheet - 1 : sheet + 1;
+    _nbSheets = sheet + 1;
+  }
+}
+
+HRESULT SolidVolumes::Compute(QORPolyBodyOverlay& overlay, std::span<const unsigned> lids) const {
+  auto walls = std::make_unique<const Walls>(*this, overlay, lids);
+  bool hasOpened = false;
+  ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+    if (walls->IsSolid(back) || walls->IsSolid(front) || !walls->IsLid(face, triangle)) return;
+    SetTriangleForcedWithMates(face, triangle);
+    hasOpened = true;
+  });
+  if (hasOpened) {
+    if (const HRESULT code = Compute3DPartition(overlay); FAILED(code)) return code;
+    walls = std::make_unique<const Walls>(*this, overlay, lids);
+  }
+  ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+    if (back == OuterVolume || front == OuterVolume || GetTriangleFirstWN(face, triangle, 0) != 0) return;
+    SetTriangleFirstWN(face, triangle, walls->IsSolid(front) - walls->IsSolid(back), 0);
+  });
+  return ComputeExternalHullFrom3DPartition(overlay);
+}
+
+}  // namespace Poly::HWO
