@@ -33,8 +33,9 @@ foreach(switch ActivateIntegratedIterativeBoolean BuilderWithoutConformalOverlay
            --gtest_filter=*EachRoad.T*Cubes/Passes:*EachRoad.Touching*:*EachRoad.Drilled*:TolerantPasses.Only*)
   set_tests_properties(Switch.${switch} PROPERTIES ENVIRONMENT ${switch}=1 TIMEOUT 600)
 endforeach()
-# The older boolean of bodies, pair by pair.
-add_test(NAME Switch.SwitchOffQORPolyBodyOverlay COMMAND PolyBodyBoolean_operators_tests --gtest_filter=TreeOperators.Sets*)
+# The boolean of bodies without an overlay, also pair by pair.
+add_test(NAME Switch.SwitchOffQORPolyBodyOverlay COMMAND PolyBodyBoolean_operators_tests
+         --gtest_filter=TreeOperators.Sets*:TreeOperators.BooleansAre*:BodyBoolean.AStop*)
 set_tests_properties(Switch.SwitchOffQORPolyBodyOverlay PROPERTIES ENVIRONMENT SwitchOffQORPolyBodyOverlay=1 TIMEOUT 600)
 # This one is on unless it is turned off.
 add_test(NAME Switch.QORPolyBodyOverlayWithRules COMMAND PolyBodyBoolean_fronts_tests

@@ -29,7 +29,7 @@ file(WRITE ${WORK}/near.off "OFF\n4 4 0\n0.0002 0 0\n6 0.0003 0\n0 6 -0.0001\n0 
 expect(0 0 corner.off difference near.off --tolerance 0.001)
 expect(4 36 corner.off union near.off --tolerance 0.001 --level 0)
 
-# The older boolean is chosen once in the life of a process.
+# Whether there is an overlay is chosen once in the life of a process.
 set(ENV{SwitchOffQORPolyBodyOverlay} 1)
 expect(10 63964 ${DATA}/block.obj difference corner.off)
 unset(ENV{SwitchOffQORPolyBodyOverlay})

@@ -33,6 +33,7 @@ class QORPolyBodyBooleanImpl {
   void SetOptions(const QORPolyBodyBooleanOptions& options);
   const QORPolyBodyBooleanOptions& GetOptions() const { return _options; }
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
+  QORProgressCallback* GetProgressCallback() const { return _progress.get(); }
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
   std::span<const QORPolyBodyOperandInfo> GetOperands() const { return _operands; }
 

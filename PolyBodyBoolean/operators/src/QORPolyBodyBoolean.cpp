@@ -131,8 +131,9 @@ HRESULT QORPolyBodyBoolean::RunLegacyRoute(QORPolyBoolean::BooleanOperation oper
   // This route knows its operands as 0 and 1, whatever their tags.
   QORPolyBodyOperandInfo operands[] = {_implementation->GetOperands()[0], _implementation->GetOperands()[1]};
   for (const int i : {0, 1}) operands[i].tag = i;
-  const QORPolyBodyGriddedBoolean boolean(*operands[0].body, operands[0].transformation, *operands[1].body,
-                                          operands[1].transformation);
+  QORPolyBodyGriddedBoolean boolean(*operands[0].body, operands[0].transformation, *operands[1].body,
+                                    operands[1].transformation);
+  boolean.SetProgressCallback(_implementation->GetProgressCallback());
   if (observer) observer->Begins(operands);
   const HRESULT code = boolean.Run(operation, result, observer);
   if (observer && result) observer->Result(result, operands[0].transformation);

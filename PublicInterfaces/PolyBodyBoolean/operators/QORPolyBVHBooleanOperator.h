@@ -29,7 +29,7 @@ class QOR_EXPORT QORPolyBVHBooleanOperator : public QORPolyBodyBooleanOptions {
   }
 
   /// Transformations may be null. S_FALSE when a tree is empty. The first pair that fails ends the run. With
-  /// the environment variable SwitchOffQORPolyBodyOverlay, the older boolean of bodies runs on each pair.
+  /// the environment variable SwitchOffQORPolyBodyOverlay, the boolean of bodies runs on each pair.
   HRESULT Run(const QORBVHTree& first, const QORMathTransformation* firstTransformation,
               const QORBVHTree& second, const QORMathTransformation* secondTransformation,
               QORPolyBoolean::BooleanOperation operation, QORPolyBodyBinaryObserver& observer) const;

@@ -80,7 +80,7 @@ class QOR_EXPORT QORPolyBodyBoolean {
               QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
               QORPolyBodyNaryObserver* observer = nullptr);
   /// The same on the operands that were added. Only these two forms can take the mesh route of the options,
-  /// or the older boolean that the environment variable SwitchOffQORPolyBodyOverlay asks for.
+  /// or the way without an overlay that the environment variable SwitchOffQORPolyBodyOverlay asks for.
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
               QORPolyBodyNaryObserver* observer = nullptr);
 

@@ -8,6 +8,7 @@
 #include "QORMathBox.h"
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyChecker.h"
+#include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyExactBoolean3D.h"
@@ -20,7 +21,8 @@ using testing::AssertionResult;
 using testing::AssertionSuccess;
 
 std::string GetName(Road road) {
-  return std::array{"Passes", "Latest", "Grid", "Exact", "Operator"}[static_cast<int>(road)];
+  return std::array{
+      "Passes", "Latest", "Grid", "Exact", "Operator", "WithoutOverlay"}[static_cast<int>(road)];
 }
 
 BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
@@ -28,6 +30,11 @@ BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
   if (road == Road::Operator) {
     _operator = std::make_unique<QORPolyBodyBoolean>(&options);
     _code = _operator->Run(a, nullptr, b, nullptr);
+    return;
+  }
+  if (road == Road::WithoutOverlay) {
+    _withoutOverlay = std::make_unique<QORPolyBodyGriddedBoolean>(a, nullptr, b, nullptr);
+    _code = S_OK;
     return;
   }
   if (road == Road::Latest)
@@ -45,8 +52,9 @@ HRESULT BooleanRun::GetResult(Operation operation, BodyPtr& result, QORPolyBodyN
   QORPolyBody* made = nullptr;
   HRESULT code = _code;
   if (SUCCEEDED(code))
-    code = _operator ? _operator->GetResult(made, observer, operation)
-                     : _attempt->GetResult(made, observer, operation);
+    code = _operator         ? _operator->GetResult(made, observer, operation)
+           : _withoutOverlay ? _withoutOverlay->Run(operation, made, observer)
+                             : _attempt->GetResult(made, observer, operation);
   result = made ? BodyPtr::Attach(made) : QORPolyBody::New();
   return code;
 }

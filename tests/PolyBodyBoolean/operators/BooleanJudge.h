@@ -9,6 +9,7 @@
 #include "QORPolyBodyBoolean.h"
 
 class QORPolyBodyBooleanImpl;
+class QORPolyBodyGriddedBoolean;
 
 /// Runs booleans of bodies and judges them by the exact boolean of meshes.
 namespace test {
@@ -21,9 +22,10 @@ constexpr Operation Union = QORPolyBoolean::eBooleanUnion,
                     Subtraction = QORPolyBoolean::eBooleanSubtraction;
 constexpr Operation AllOperations[] = {Union, Intersection, Subtraction};
 
-/// How the operands are cut. All but the last are single attempts, so that a retry cannot hide a fault.
-/// `Latest` are the passes at the latest level of behaviour.
-enum class Road { Passes, Latest, Grid, Exact, Operator };
+/// How the operands are cut. All but the operator's are single attempts, so that a retry cannot hide a fault.
+/// `Latest` are the passes at the latest level of behaviour, `WithoutOverlay` is the way of
+/// SwitchOffQORPolyBodyOverlay.
+enum class Road { Passes, Latest, Grid, Exact, Operator, WithoutOverlay };
 std::string GetName(Road road);
 
 /// Two bodies cut along each other on one road; they must outlive this object.
@@ -40,6 +42,7 @@ class BooleanRun {
  private:
   std::unique_ptr<QORPolyBodyBooleanImpl> _attempt;
   std::unique_ptr<QORPolyBodyBoolean> _operator;
+  std::unique_ptr<QORPolyBodyGriddedBoolean> _withoutOverlay;
   HRESULT _code;
 };
 

@@ -27,7 +27,8 @@ Soup Turned(const Soup& soup, double angle, const QORMathVector& axis = {0.3, 0.
 }
 
 class EachRoad : public testing::TestWithParam<Road> {};
-INSTANTIATE_TEST_SUITE_P(BodyBoolean, EachRoad, testing::Values(Road::Exact, Road::Passes, Road::Latest),
+INSTANTIATE_TEST_SUITE_P(BodyBoolean, EachRoad,
+                         testing::Values(Road::Exact, Road::Passes, Road::Latest, Road::WithoutOverlay),
                          [](const auto& info) { return GetName(info.param); });
 
 TEST_P(EachRoad, TwoShiftedCubes) {
@@ -232,7 +233,7 @@ TEST(BodyBoolean, AFaceThatTouchesItselfIsSplitThere) {
       QORPolyExactBoolean3D().Run(Union, *MakeMesh(towers), nullptr, *MakeMesh({}), nullptr);
   const Soup soup = Welded(ToSoup(*joined)), saw = Box({-5, -5, 3}, {5, 5, 5});
   const BodyPtr body = MakeBody(soup, std::vector<int>(soup.triangles.size()), true), tool = MakeSolid(saw);
-  for (const Road road : {Road::Passes, Road::Exact}) {
+  for (const Road road : {Road::Passes, Road::Exact, Road::WithoutOverlay}) {
     const BodyPtr result = BooleanRun(road, *body, *tool)(Subtraction);
     EXPECT_TRUE(IsResultOf(*result, Subtraction, soup, saw)) << GetName(road);
     for (const QORPolyFace* face : result->GetFaces()) {

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "Bodies.h"
-#include "Measures.h"
+#include <map>
+#include <numeric>
+
+#include "BooleanJudge.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyEdits.h"
 #include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserver.h"
@@ -96,6 +99,69 @@ TEST(GriddedBoolean, TellsWhichFaceFallsIntoPieces) {
   result->Release();
   ASSERT_EQ(listener.areas.size(), 1u);
   EXPECT_TRUE(listener.areas[0] == 4 || listener.areas[0] == 8) << listener.areas[0];
+}
+
+/// Follows the faces of a chain back to those of the first body, and knows what became of the volumes.
+struct Genealogy : QORPolyBodyNaryObserver {
+  void EndFace(QORPolyFace* face, Origins origins) override {
+    if (const auto known = rootOfFace.find(origins[0].cell->CastToFace()); known != rootOfFace.end())
+      next[face] = known->second;
+  }
+  void EndVolume(QORPolyVolume*, Origins origins) override { nbVolumeOrigins += origins.size(); }
+
+  std::map<const QORPolyFace*, const QORPolyFace*> rootOfFace, next;
+  std::size_t nbVolumeOrigins = 0;
+};
+
+TEST(GriddedBoolean, FacesInOnePlaneKeepTheirBorders) {
+  // Each triangle of a box is a face, so that two of them lie in one plane on every side.
+  for (int chain = 0; chain < test::Cases(20); ++chain) {
+    test::Random random(chain);
+    const test::Soup box = test::Box({-1, -1, -1}, {1, 1, 1});
+    std::vector<int> faces(box.triangles.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    const Body first = test::MakeBody(box, faces, true);
+    Genealogy genealogy;
+    for (QORPolyFace* face : first->GetFaces()) genealogy.rootOfFace[face] = face;
+    std::vector<Body> bodies{first};
+    for (int step = 0; step < 6; ++step) {
+      const QORMathTransformation place = test::RandomMotion(random);
+      const test::Soup tool =
+          step % 2 ? test::Box({0.2, 0.1, -2}, {0.7, 0.9, 2}) : test::Sphere({0.8, 0.9, 1}, 0.6, 3);
+      bodies.push_back(Combine(bodies.back(), test::MakeSolid(tool), QORPolyBoolean::eBooleanSubtraction,
+                               &place, &genealogy));
+      genealogy.rootOfFace = std::exchange(genealogy.next, {});
+      for (const auto& [face, root] : genealogy.rootOfFace) {
+        QORMathPoint a, b, c;
+        ASSERT_EQ(root->GetMesh()->GetTrianglePoints(1, a, b, c), S_OK);
+        const double area = ((b - a) ^ (c - a)).Norm();
+        for (const QORMathPoint& p : test::ToSoup(*face->GetMesh()).points)
+          ASSERT_NEAR(((a - p) ^ (b - p)).Norm() + ((b - p) ^ (c - p)).Norm() + ((c - p) ^ (a - p)).Norm(),
+                      area, 1e-12)
+              << chain << ' ' << step;
+      }
+    }
+    EXPECT_GE(genealogy.nbVolumeOrigins, 6u);
+  }
+}
+
+TEST(GriddedBoolean, ReadsAnEditedResultAnew) {
+  constexpr auto Subtraction = QORPolyBoolean::eBooleanSubtraction;
+  const Body block = Combine(BoxBody({0, 0, 0}, {4, 4, 4}), BoxBody({1, 1, 2}, {2, 3, 5}), Subtraction);
+  // A corner of the block goes through the pocket.
+  Poly::SubstitutedFaces faces;
+  ASSERT_GE(Poly::SubstituteWithEditableGeometry(*block, &faces), S_OK);
+  for (QORPolyVertex* const vertex : block->GetVertices()) {
+    QORMathPoint position;
+    ASSERT_EQ(Poly::GetPosition(vertex, position), S_OK);
+    if (position == QORMathPoint(4, 4, 4)) {
+      ASSERT_EQ(Poly::MovePoint(vertex, 1, {0.5, 2, 3}), S_OK);
+    }
+  }
+  ASSERT_EQ(Poly::SubstituteWithNonEditableGeometry(*block, faces), S_OK);
+  const test::Soup edited = test::Welded(test::ToSoup(*block)), drill = test::Box({3, 1, -1}, {3.5, 2, 5});
+  EXPECT_TRUE(
+      test::IsResultOf(*Combine(block, test::MakeSolid(drill), Subtraction), Subtraction, edited, drill));
 }
 
 }  // namespace

@@ -22,6 +22,8 @@ struct MeshAccess {
   /// By triangle, or empty: `FirstMesh` or `SecondMesh`, from which it comes, and `Unproven` unless an
   /// earlier search has proven it apart from all others of that mesh which are proven, too.
   std::vector<char> origins;
+  /// By triangle, or empty: a number for the face on which it lies. The result keeps the borders of faces.
+  std::vector<int> faces;
   /// Whether pieces stay on which the multiplicities add up to 0.
   bool keepsCancelled = false;
   /// Whether triangles may be left out to which nothing gets from outside.

@@ -30,8 +30,12 @@ class Operands {
   void CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
   /// With the multiplicities of its own layer; E_FAIL when it has none.
   void CopyWorkingMesh();
+  /// After both meshes were copied: the face of each triangle, in the order of the meshes and their triangles.
+  void SetFaces(std::vector<int> faces) { _triangles.faces = std::move(faces); }
   /// Hands over what was copied: equal positions as one point, and no triangle without area.
   MeshArrangement::MeshAccess TakeTriangles();
+  /// Returns the place among all copied triangles of each one that was handed over.
+  std::vector<int> ListCopiedTriangles(int nbHandedOver) const;
   /// Lets the meshes remember which of their triangles the arrangement has found to be apart, so that the
   /// next boolean need not search them again. To be called before the working mesh changes.
   void RememberApart(const QORPolyMeshArrangement& arrangement) const;

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <iosfwd>
+#include <memory>
 
 #include "QORPolyExactBoolean3D.h"
 
@@ -9,19 +11,29 @@ class QORPolyMeshArrangement;
 namespace Poly::Boolean3D {
 
 struct Boundary;
+class MeshWriter;
 class Operands;
 
 /// The stages of one run, from the operands to the result in their working mesh and, if `result` is not null,
 /// in a body. Nothing is written before all is decided. Failures are thrown as ExceptionHR.
 class Pipeline {
  public:
+  using WindingRule = QORPolyExactBoolean3D::WindingRule;
+  /// Takes what it needs of a result whose triangles stand in the working mesh.
+  using Finish = std::function<void(const Boundary&, const QORPolyMeshArrangement&, const MeshWriter&)>;
+
   /// Coordinates of the result below `snap` become 0. `timing` receives a line for each stage; null: none.
   Pipeline(Operands& operands, double snap, ThreadMode mode, std::ostream* timing = nullptr)
       : _operands(operands), _snap(snap), _mode(mode), _timing(timing) {}
 
   void RunOperation(QORPolyBoolean::BooleanOperation operation, zul::SharedPtr<QORPolyBody>* result);
-  void ProcessArrangement(QORPolyExactBoolean3D::WindingRule& rule, zul::SharedPtr<QORPolyBody>* result);
+  void ProcessArrangement(WindingRule& rule, zul::SharedPtr<QORPolyBody>* result);
   void KeepEnvelope(zul::SharedPtr<QORPolyBody>* result);
+
+  /// The rule of an operation; E_FAIL for eBooleanNone.
+  static std::unique_ptr<WindingRule> NewRule(QORPolyBoolean::BooleanOperation operation);
+  /// For who makes a body in another way. The working mesh gets no multiplicities.
+  void Combine(WindingRule& rule, const Finish& finish);
 
  private:
   void KeepArrangement(zul::SharedPtr<QORPolyBody>* result);

@@ -145,6 +145,16 @@ MeshArrangement::MeshAccess Operands::TakeTriangles() {
   return std::move(_triangles);
 }
 
+std::vector<int> Operands::ListCopiedTriangles(int nbHandedOver) const {
+  std::vector<int> copied(nbHandedOver);
+  auto nextFlat = _flat.begin();
+  for (int i = 0, place = 0; i < nbHandedOver; ++i, ++place) {
+    for (; nextFlat != _flat.end() && *nextFlat == place; ++nextFlat) ++place;
+    copied[i] = place;
+  }
+  return copied;
+}
+
 void Operands::RememberApart(const QORPolyMeshArrangement& arrangement) const {
   for (const auto& [mesh, firstTriangle] : _sources) {
     const QORPolyApartTriangles& apart = mesh->GetApartTriangles();
@@ -182,6 +192,7 @@ void Operands::RemoveDegenerateTriangles() {
   EraseAt(_triangles.corners, _flat);
   EraseAt(_triangles.multiplicities, _flat);
   EraseAt(_triangles.origins, _flat);
+  EraseAt(_triangles.faces, _flat);
   EraseAt(_triangleNumbers, _flat);
 }
 

@@ -56,27 +56,37 @@ Boundary PropagateOnBoundary(const QORPolyMeshArrangement& arrangement, ThreadMo
 
 }  // namespace
 
-void Pipeline::RunOperation(QORPolyBoolean::BooleanOperation operation, zul::SharedPtr<QORPolyBody>* result) {
-  UnionRule isInEither;
-  IntersectionRule isInBoth;
-  DifferenceRule isInFirstOnly;
-  SymmetricDifferenceRule isInOne;
+std::unique_ptr<Pipeline::WindingRule> Pipeline::NewRule(QORPolyBoolean::BooleanOperation operation) {
   switch (operation) {
     case QORPolyBoolean::eBooleanNone:
-      return KeepArrangement(result);
+      break;
     case QORPolyBoolean::eBooleanUnion:
-      return ProcessArrangement(isInEither, result);
+      return std::make_unique<UnionRule>();
     case QORPolyBoolean::eBooleanIntersection:
-      return ProcessArrangement(isInBoth, result);
+      return std::make_unique<IntersectionRule>();
     case QORPolyBoolean::eBooleanSubtraction:
-      return ProcessArrangement(isInFirstOnly, result);
+      return std::make_unique<DifferenceRule>();
     case QORPolyBoolean::eBooleanSymmetricDifference:
-      return ProcessArrangement(isInOne, result);
+      return std::make_unique<SymmetricDifferenceRule>();
   }
   ThrowExceptionHR(E_FAIL);
 }
 
+void Pipeline::RunOperation(QORPolyBoolean::BooleanOperation operation, zul::SharedPtr<QORPolyBody>* result) {
+  if (operation == QORPolyBoolean::eBooleanNone)
+    KeepArrangement(result);
+  else
+    ProcessArrangement(*NewRule(operation), result);
+}
+
 void Pipeline::ProcessArrangement(WindingRule& rule, zul::SharedPtr<QORPolyBody>* result) {
+  Combine(rule, [&](const Boundary& boundary, const QORPolyMeshArrangement&, const MeshWriter& writer) {
+    writer.WriteMultiplicities();
+    if (result) *result = BuildResultBody(boundary, _operands.GetWorkingMesh(), writer.GetTriangleNumbers());
+  });
+}
+
+void Pipeline::Combine(WindingRule& rule, const Finish& finish) {
   QORPolyMeshArrangement arrangement(_operands.TakeTriangles(), _mode, _timing);
   const StageTimer timer("Boolean3D::ProcessArrangement", _timing);
   _operands.RememberApart(arrangement);
@@ -86,9 +96,8 @@ void Pipeline::ProcessArrangement(WindingRule& rule, zul::SharedPtr<QORPolyBody>
 
   MeshWriter writer(_operands, arrangement, boundary);
   writer.WriteTriangles();
-  writer.WriteMultiplicities();
   writer.RememberApart();
-  if (result) *result = BuildResultBody(boundary, _operands.GetWorkingMesh(), writer.GetTriangleNumbers());
+  finish(boundary, arrangement, writer);
 }
 
 void Pipeline::KeepEnvelope(zul::SharedPtr<QORPolyBody>* result) {

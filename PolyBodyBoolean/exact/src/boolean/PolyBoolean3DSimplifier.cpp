@@ -64,12 +64,14 @@ struct Ring {
 /// Works on triangles that are numbered for it alone.
 class Simplifier {
  public:
-  /// `directions`: for each triangle the unit normal that it had before rounding.
+  /// `directions`: for each triangle the unit normal that it had before rounding. `faces`: for each triangle
+  /// a number for the face whose borders stay, or empty.
   Simplifier(std::vector<Point> points, std::vector<Boundary::Triangle>& triangles,
-             std::vector<QORMathVector> directions, ThreadMode mode)
+             std::vector<QORMathVector> directions, std::vector<int> faces, ThreadMode mode)
       : _points(std::move(points)),
         _triangles(triangles),
         _directions(std::move(directions)),
+        _faces(std::move(faces)),
         _mode(mode),
         _corners(MergeClosePoints(), _points.size()) {}
 
@@ -217,6 +219,7 @@ class Simplifier {
     _triangles[t].piece = _triangles[u].piece;
     _triangles[t].isTurned = _triangles[u].isTurned;
     _directions[t] = _directions[u];
+    if (!_faces.empty()) _faces[t] = _faces[u];
     return u;
   }
 
@@ -311,7 +314,7 @@ class Simplifier {
     int best = -1;
     double least = folded ? AllowedGrowth(point, ring, *folded) : 0;
     for (int i = 0; i < ring.size; ++i) {
-      if (!mayMoveTo(ring[i].end)) continue;
+      if (!mayMoveTo(ring[i].end) || (!folded && !KeepsFaces(point, ring[i].end, ring))) continue;
       if (const double growth = GrowthOfArea(point, ring[i].end, ring); growth <= least)
         best = ring[i].end, least = growth;
     }
@@ -342,7 +345,8 @@ class Simplifier {
       for (int j = i + 1; isBetter && j + 1 < i + ring.size; ++j)
         isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
       // Two needles could still open into the two sides of a fin.
-      if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0)
+      if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0 &&
+          KeepsFaces(point, ring[i].end, ring))
         best = ring[i].end, nearest = distance;
     }
     return best;
@@ -361,6 +365,24 @@ class Simplifier {
         ring.leastHeight = std::min(*ring.leastHeight, HeightOf(ring[i].triangle));
     }
     return HeightOf(moved, direction) > *ring.leastHeight;
+  }
+
+  /// Returns true if the borders between faces stay where they are when a point moves onto a neighbour: it
+  /// has to go along one of them, and away from the others in their own line.
+  bool KeepsFaces(int point, int target, const Ring& ring) const {
+    if (_faces.empty()) return true;
+    bool hasBorder = false, goesAlong = false;
+    for (int i = 0; i < ring.size; ++i)
+      for (int j = 0; j < ring.size; ++j) {
+        const int end = ring[i].end;
+        if (ring[j].nextEnd != end || _faces[ring[i].triangle] == _faces[ring[j].triangle]) continue;
+        hasBorder = true;
+        if (end == target)
+          goesAlong = true;
+        else if (!IsThin({point, target, end}))
+          return false;
+      }
+    return goesAlong || !hasBorder;
   }
 
   /// Returns true if no edge and no triangle comes to be there twice when the point moves onto its neighbour
@@ -385,6 +407,7 @@ class Simplifier {
   const std::vector<Point> _points;
   std::vector<Boundary::Triangle>& _triangles;
   std::vector<QORMathVector> _directions;
+  std::vector<int> _faces;
   const ThreadMode _mode;
   CornerLists _corners;
   std::vector<std::pair<int, int>> _joinedShells;
@@ -474,12 +497,16 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
   ForEachIndex(numbers.size(), mode, [&](int i) { places[numbers[i]] = i; });
   std::vector<Boundary::Triangle> triangles(near.size());
   std::vector<QORMathVector> directions(near.size());
+  const std::vector<int>& facesOfInput = arrangement.GetTriangles().faces;
+  std::vector<int> faces(facesOfInput.empty() ? 0 : near.size());
   ForEachIndex(near.size(), mode, [&](int i) {
     triangles[i] = boundary.triangles[near[i]];
     for (int& corner : triangles[i].corners) corner = places[corner];
     directions[i] = DirectionOf(triangles[i], arrangement);
+    if (!faces.empty()) faces[i] = facesOfInput[arrangement.GetPiece(triangles[i].piece).origin];
   });
-  const auto joinedShells = Simplifier(std::move(points), triangles, std::move(directions), mode).Run();
+  const auto joinedShells =
+      Simplifier(std::move(points), triangles, std::move(directions), std::move(faces), mode).Run();
   ForEachIndex(near.size(), mode, [&](int i) {
     for (int& corner : triangles[i].corners) corner = numbers[corner];
     boundary.triangles[near[i]] = triangles[i];

@@ -4,14 +4,15 @@
 
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBoolean.h"
+#include "QORProgressCallback.h"
 
 class QORIPolyMesh;
 class QORPolyBodyNaryObserver;
 
-/// The older boolean of two solid bodies, without an overlay. Each body becomes one mesh on a common grid;
-/// the triangles of their mesh boolean are regrouped by the faces that they come from. A face that nothing
-/// has touched is copied with its edges; every connected piece of another one becomes a face with new edges.
-/// The result stands in the frame of the first operand and has no volumes.
+/// The boolean of two solid bodies without an overlay: the exact boolean of their triangles, which remember
+/// from which faces they come. A face that nothing has touched keeps its mesh, and its edges where the same
+/// faces meet as before. Every connected piece of another face becomes a face with new edges. The result
+/// stands in the frame of the first operand, and has volumes if an operand can have some.
 class QORPolyBodyGriddedBoolean {
  public:
   class FaceSplitListener {
@@ -26,6 +27,7 @@ class QORPolyBodyGriddedBoolean {
   QORPolyBodyGriddedBoolean(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
                             const QORPolyBody& second, const QORMathTransformation* secondTransformation);
 
+  void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   /// The listener is not owned and may be null.
   void SetFaceSplitListener(FaceSplitListener* listener) { _listener = listener; }
   /// The caller releases the result; it is null after a failure. The observer hears of the cells only, with
@@ -34,6 +36,10 @@ class QORPolyBodyGriddedBoolean {
               QORPolyBodyNaryObserver* observer) const;
 
  private:
+  zul::SharedPtr<QORPolyBody> Combine(QORPolyBoolean::BooleanOperation operation,
+                                      QORPolyBodyNaryObserver* observer, QORProgressCallback* progress) const;
+
   QORPolyBodyOperandInfo _operands[2];
   FaceSplitListener* _listener = nullptr;
+  zul::SharedPtr<QORProgressCallback> _progress;
 };

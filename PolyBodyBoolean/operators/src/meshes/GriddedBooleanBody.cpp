@@ -1,19 +1,28 @@
-// "Points" are the vertices of the mesh that the boolean left; "vertices" are those of a new face's own mesh.
-// A border bar is one whose triangles do not all belong to one face record.
+// "Points" are the vertices of the result's mesh; "vertices" are those of a face's own mesh.
+//
+// An edge of an operand stays if the same two faces meet along all of it as before, and one of them is whole.
+// All others are traced anew, along the border bars: those on which triangles of different records meet.
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "GriddedBooleanRecords.h"
 #include "PolyExceptionHR.h"
 #include "PolyMap.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNaryObserver.h"
+#include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyMeshNormalComputer.h"
-#include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
-#include "TransformNormals.h"
 
 namespace Poly::GriddedBoolean {
+
+std::vector<int> BarTriangles::GetRecords(int a, int b) const {
+  std::vector<int> around;
+  ForEach(a, b, [&](int triangle) { around.push_back(_records.origins[triangle]); });
+  std::sort(around.begin(), around.end());
+  return around;
+}
 
 namespace {
 
@@ -31,134 +40,320 @@ struct EdgeRecord {
   std::vector<int> points;
   std::vector<int> records;  ///< around it
   QORPolyEdge* edge = nullptr;
+  bool isKept = false;  ///< whole faces have it already
 };
 
 class BodyBuilder {
  public:
-  BodyBuilder(const Records& records, QORPolyBodyNaryObserver* observer)
-      : _records(records), _observer(observer), _edgesOfFace(records.faces.size()) {}
+  BodyBuilder(Records& records, const BarTriangles& bars, QORPolyBodyNaryObserver* observer)
+      : _records(records), _bars(bars), _observer(observer) {
+    const QORPolyBody& a = *records.bodies[0];
+    const QORPolyBody& b = *records.bodies[1];
+    _body = QORPolyBody::NewNative(a.HasVolumeList() || b.HasVolumeList());
+    _body->GetAttributes()->dimensions[3] = true;
+    for (const QORPolyBody* operand : {&a, &b})
+      if (const auto* const attributes = operand->GetAttributes())
+        _body->GetAttributes()->sag = std::max(_body->GetAttributes()->sag, attributes->sag);
+  }
 
   zul::SharedPtr<QORPolyBody> Run() {
-    const int nbFaces = static_cast<int>(_records.faces.size());
-    for (const FaceRecord& record : _records.faces)
-      if (!record.isModified && !record.triangles.empty()) CopyFace(record);
+    FindMixedPoints();
+    for (const int operand : {0, 1}) ChooseEdges(operand);
+    ForgetWholeFacesWithSeams();
+    _made.resize(_records.faces.size());
+    _edgesOfFace.resize(_records.faces.size());
+    for (int place = 0; place < static_cast<int>(_records.faces.size()); ++place) MakeFace(place);
+    _vertexOfPoint.resize(_records.mesh->GetMaxVertexIndex() + std::size_t{1});
+    for (const int operand : {0, 1})
+      for (QORPolyEdge* edge : _keptEdges[operand]) KeepEdge(operand, *edge);
     TraceBorders();
-    for (int place = 0; place < nbFaces; ++place)
-      if (_records.faces[place].isModified && !_records.faces[place].triangles.empty()) RebuildFace(place);
+    AttachEdges();
+    MakeVolumes();
+    Remember();
     return _body;
   }
 
  private:
-  void CopyFace(const FaceRecord& record);
-  void CopyEdge(const FaceRecord& record, QORPolyFace* face, QORPolyEdge* origin,
-                const QORIPolySurfaceVertexLine& line, const QORMapOfIntToInt& vertices);
+  struct MadeFace {
+    QORPolyFace* face = nullptr;
+    std::vector<int> points;  ///< by vertex of its mesh, or 0
+  };
+
+  void FindMixedPoints();
+  void ChooseEdges(int operand);
+  bool IsInside(int a, int b) const;
+  bool PassesAlone(int point, int previous, int next) const;
+  bool Stays(int operand, const QORPolyEdge& edge, const std::vector<int>& points) const;
+  const QORPolyEdge::Use* FindWholeUse(int operand, const QORPolyEdge& edge) const;
+  std::vector<int> GetPoints(int operand, const QORPolyEdge::Use& use) const;
+  void ForgetWholeFacesWithSeams();
+
+  void MakeFace(int place);
+  void KeepMesh(const FaceRecord& record, MadeFace& made);
+  void MakeMesh(const FaceRecord& record, MadeFace& made);
+  void KeepEdge(int operand, const QORPolyEdge& edge);
   void TraceBorders();
   bool IsCorner(int point) const;
   void TraceEdge(int start, int second);
   EdgeRecord& AddEdgeRecord(std::vector<int> points);
-  void RebuildFace(int place);
+  void AttachEdges();
   void AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vector<int>& vertices, int side);
-  QORPolyVertex* AttachVertex(QORPolyFace* face, int point, int vertex);
-  QORPolyBodyOperandCell OriginOf(const FaceRecord& record, QORPolyCell* cell) const {
-    return {_records.operands[record.operand].body, cell, record.operand, record.isTurned ? -1 : 1};
+  void TellEdge(const EdgeRecord& edge) const;
+  QORPolyVertex* VertexAt(int point);
+  void MakeVolumes();
+  void Remember();
+
+  template <class Cell>
+  QORPolyBodyOperandCell OriginOf(int operand, std::span<Cell* const> cells, const QORPolyCell& cell,
+                                  int orientation = 1) const {
+    const QORPolyBodyOperandInfo& info = _records.operands[operand];
+    return {info.body, cells[cell.GetIndex() - 1], info.tag, orientation};
   }
-  bool ReportsAsUnedited(const FaceRecord& record) const {
-    return _observer && !_records.operands[0].transformation &&
-           !_records.operands[record.operand].transformation && _isOnGrid;
+  QORPolyBodyOperandCell OriginOf(const FaceRecord& record) const {
+    return OriginOf(record.operand, _records.operands[record.operand].body->GetFaces(), *record.face,
+                    record.isTurned ? -1 : 1);
+  }
+  bool ReportsAsUnedited(int operand) const {
+    return _observer && !_records.operands[0].transformation && !_records.operands[operand].transformation;
   }
 
-  const Records& _records;
+  Records& _records;
+  const BarTriangles& _bars;
   QORPolyBodyNaryObserver* _observer;
-  zul::SharedPtr<QORPolyBody> _body = QORPolyBody::NewNative(false);
-  bool _isOnGrid = false;  ///< the grid has moved no vertex of the face that is being copied
+  zul::SharedPtr<QORPolyBody> _body;
+  /// By point: whether it has triangles of both operands, or of a face that is not whole. Bars between other
+  /// points have the triangles that they had in their operand.
+  std::vector<bool> _isMixed;
+  std::vector<QORPolyEdge*> _keptEdges[2];
+  std::vector<PointPair> _looseBars;  ///< of edges that do not stay, on whole faces
+  std::vector<bool> _hasLooseBars;    ///< by record
+  std::vector<MadeFace> _made;        ///< by record
   std::vector<EdgeRecord> _edges;
-  std::vector<std::vector<int>> _edgesOfFace;  ///< by face record: places in `_edges`
+  std::vector<std::vector<int>> _edgesOfFace;  ///< by record: places in `_edges`
   Map<PointPair, int> _edgeOfBar;
-  Map<int, QORPolyVertex*> _vertexOfPoint;
-  std::map<int, std::vector<int>> _borderNeighbours;  ///< of the points on border bars of modified faces
+  std::vector<QORPolyVertex*> _vertexOfPoint;
+  std::map<int, std::vector<int>> _borderNeighbours;  ///< of the points on border bars that are traced
 };
 
-zul::SharedPtr<QORPolyMeshImpl> NewMeshLike(const QORIPolyMesh& source) {
-  const bool hasNormals = source.GetVertexNormalLayer().get() != nullptr;
-  return zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(DoublePrecision, hasNormals));
+// ---- what stays ----
+
+void BodyBuilder::FindMixedPoints() {
+  constexpr char OfBoth = 3, Cut = 4;
+  std::vector<char> kinds(_records.mesh->GetMaxVertexIndex() + std::size_t{1});
+  for (std::size_t t = 0; t < _records.corners.size(); ++t) {
+    const FaceRecord& record = _records.faces[_records.origins[t + 1]];
+    const char kind = record.isWhole ? static_cast<char>(1 + record.operand) : Cut;
+    for (const int point : _records.corners[t]) kinds[point] |= kind;
+  }
+  _isMixed.resize(kinds.size());
+  for (std::size_t i = 0; i < kinds.size(); ++i) _isMixed[i] = kinds[i] >= OfBoth;
 }
 
-void BodyBuilder::CopyFace(const FaceRecord& record) {
-  const QORIPolyMesh& source = *record.face->GetMesh();
-  const QORMathTransformation* placement = _records.GetPlacement(record.operand);
-  const TransformNormals turnNormal(placement ? *placement : QORMathTransformation());
-  const bool swapsCorners = record.isTurned != (placement && placement->IsReflection());
-  const auto mesh = NewMeshLike(source);
-  const auto sourceNormals = source.GetVertexNormalLayer(), normals = mesh->GetVertexNormalLayer();
-  QORMapOfIntToInt vertices;
-  _isOnGrid = true;
-  const auto copyVertex = [&](int old) {
-    int vertex = 0;
-    if (vertices.Locate(old, vertex)) return vertex;
-    QORMathPoint before, position;
-    ThrowIfFailed(source.GetVertexPosition(old, before));
-    ThrowIfFailed(_records.mesh->GetVertexPosition(record.vertices[old], position));
-    _isOnGrid = _isOnGrid && position == before;
-    ThrowIfFailed(mesh->AddVertex(position, vertex));
-    if (QORMathVector normal; normals && SUCCEEDED(sourceNormals->Get(old, normal)))
-      ThrowIfFailed(normals->Set(vertex, turnNormal(record.isTurned ? -normal : normal)));
-    ThrowIfFailed(vertices.Insert(old, vertex));
-    return vertex;
+/// Returns the first curve along a whole face, or null.
+const QORPolyEdge::Use* BodyBuilder::FindWholeUse(int operand, const QORPolyEdge& edge) const {
+  for (const QORPolyEdge::Use& use : edge.GetUses())
+    if (use.face && QORIPolySurfaceVertexLine::Cast(use.curve.get()) &&
+        _records.faces[_records.GetRecord(operand, *use.face)].isWhole)
+      return &use;
+  return nullptr;
+}
+
+/// A closed line ends with its first point.
+std::vector<int> BodyBuilder::GetPoints(int operand, const QORPolyEdge::Use& use) const {
+  const auto& line = *QORIPolySurfaceVertexLine::Cast(use.curve.get());
+  const FaceRecord& record = _records.faces[_records.GetRecord(operand, *use.face)];
+  std::vector<int> points;
+  for (const int vertex : QORPolyCurveVertexIterator(line))
+    points.push_back(_records.GetVertex(record, line.GetSurfaceVertex(vertex)));
+  if (line.IsClosed()) points.push_back(points.front());
+  return points;
+}
+
+/// Returns true if the bar lies inside a face, with nothing else along it.
+bool BodyBuilder::IsInside(int a, int b) const {
+  int nbAround = 0, record = -1;
+  bool isSame = true;
+  _bars.ForEach(a, b, [&](int triangle) {
+    isSame = isSame && (nbAround++ == 0 || _records.origins[triangle] == record);
+    record = _records.origins[triangle];
+  });
+  return isSame && nbAround == 2;
+}
+
+/// Returns true if no border ends on an edge at a point between its ends, or crosses it there.
+bool BodyBuilder::PassesAlone(int point, int previous, int next) const {
+  bool isAlone = true;
+  _bars.ForEachAt(point, [&](int triangle) {
+    for (const int other : _records.corners[triangle - 1])
+      isAlone = isAlone && (other == point || other == previous || other == next || IsInside(point, other));
+  });
+  return isAlone;
+}
+
+bool BodyBuilder::Stays(int operand, const QORPolyEdge& edge, const std::vector<int>& points) const {
+  const auto isOnWholeFace = [&](const QORPolyEdge::Use& use) {
+    return use.face && _records.faces[_records.GetRecord(operand, *use.face)].isWhole;
   };
-  for (int triangle : QORIPolyMeshTriangleIterator(source)) {
-    int corners[3];
-    ThrowIfFailed(source.GetTriangle(triangle, corners));
-    for (int& corner : corners) corner = copyVertex(corner);
-    if (swapsCorners) std::swap(corners[0], corners[1]);
-    ThrowIfFailed(mesh->AddTriangle(corners[0], corners[1], corners[2], triangle));
+  if (points.front() == points.back()) return false;  // no edge of a result is a loop
+  const bool isBetweenWholeFaces = std::ranges::all_of(edge.GetUses(), isOnWholeFace);
+  std::vector<int> first;
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    const int a = points[i - 1], b = points[i];
+    if (i + 1 < points.size() && _isMixed[b] && !PassesAlone(b, a, points[i + 1])) return false;
+    if (isBetweenWholeFaces && !(_isMixed[a] && _isMixed[b])) continue;
+    const std::vector<int> around = _bars.GetRecords(a, b);
+    if (first.empty()) first = around;
+    if (around.size() != 2 || around != first) return false;
+    if (_records.faces[around[0]].operand != _records.faces[around[1]].operand) return false;
   }
-  mesh->Freeze();
-
-  QORPolyFace* face = Required(_body->MakeFace(mesh.get()));
-  const QORPolyBodyOperandCell origin = OriginOf(record, record.face);
-  if (_observer) {
-    _observer->BeginFace();
-    _observer->EndFace(face, {&origin, 1});
-  }
-  if (ReportsAsUnedited(record))
-    _observer->UneditedSurface(face, record.face, origin.body, origin.tag, origin.orientation, vertices);
-  for (QORPolyEdge* edge : record.face->GetEdges())
-    for (const QORPolyEdge::Use& use : edge->GetUses())
-      if (const auto* line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
-          line && use.face == record.face)
-        CopyEdge(record, face, edge, *line, vertices);
+  return true;
 }
 
-void BodyBuilder::CopyEdge(const FaceRecord& record, QORPolyFace* face, QORPolyEdge* origin,
-                           const QORIPolySurfaceVertexLine& line, const QORMapOfIntToInt& vertexOfOld) {
-  std::vector<int> points, vertices;
-  for (const int curveVertex : QORPolyCurveVertexIterator(line)) {
-    const int old = line.GetSurfaceVertex(curveVertex);
-    points.push_back(record.vertices[old]);
-    vertices.push_back(*Required(vertexOfOld.Find(old)));
+void BodyBuilder::ChooseEdges(int operand) {
+  _hasLooseBars.resize(_records.faces.size());
+  for (QORPolyEdge* edge : _records.bodies[operand]->GetEdges()) {
+    const QORPolyEdge::Use* const use = FindWholeUse(operand, *edge);
+    if (!use) continue;
+    const std::vector<int> points = GetPoints(operand, *use);
+    if (points.size() < 2) ThrowExceptionHR(E_FAIL);
+    if (Stays(operand, *edge, points)) {
+      _keptEdges[operand].push_back(edge);
+      continue;
+    }
+    for (std::size_t i = 1; i < points.size(); ++i) _looseBars.emplace_back(points[i - 1], points[i]);
+    for (const QORPolyEdge::Use& other : edge->GetUses())
+      if (other.face) _hasLooseBars[_records.GetRecord(operand, *other.face)] = true;
   }
-  if (points.size() < 2) ThrowExceptionHR(E_FAIL);
-  if (line.IsClosed()) {
-    points.push_back(points.front());
-    vertices.push_back(vertices.front());
-  }
-  const int* known = _edgeOfBar.Find(BarOf(points[0], points[1]));
-  EdgeRecord& edge = known ? _edges[*known] : AddEdgeRecord(points);
-  if (edge.points != points) ThrowExceptionHR(E_FAIL);
-  const bool liesInside = origin->GetUses().size() == 1 && edge.records[0] == edge.records[1];
-  AttachEdge(face, edge, vertices, liesInside ? origin->GetUses()[0].side : 0);
-  if (known || !_observer) return;
+}
 
-  const QORPolyBodyOperandCell from = OriginOf(record, origin);
-  const QORPolyBodyOperandCell along{from.body, origin, from.tag};
+/// A mesh that has two vertices at one point cannot tell on which of them a new edge runs.
+void BodyBuilder::ForgetWholeFacesWithSeams() {
+  std::vector<bool> isForgotten(_records.faces.size());
+  for (std::size_t place = 0; place < _records.faces.size(); ++place) {
+    FaceRecord& record = _records.faces[place];
+    if (!record.isWhole || !_hasLooseBars[place]) continue;
+    Set<int> points;
+    for (const int vertex : QORIPolySurfaceVertexIterator(*record.face->GetMesh()))
+      if (points.Insert(_records.GetVertex(record, vertex)) != S_OK) isForgotten[place] = true;
+    record.isWhole = !isForgotten[place];
+  }
+  for (int triangle = 1; triangle < std::ssize(_records.origins); ++triangle)
+    if (const int place = _records.origins[triangle]; isForgotten[place])
+      _records.faces[place].triangles.push_back(triangle);
+}
+
+// ---- faces ----
+
+void BodyBuilder::MakeFace(int place) {
+  const FaceRecord& record = _records.faces[place];
+  MadeFace& made = _made[place];
+  if (record.isWhole)
+    KeepMesh(record, made);
+  else if (!record.triangles.empty())
+    MakeMesh(record, made);
+  if (!made.face || !_observer) return;
+  const QORPolyBodyOperandCell origin = OriginOf(record);
+  _observer->BeginFace();
+  _observer->EndFace(made.face, {&origin, 1});
+  if (!record.isWhole || !ReportsAsUnedited(record.operand)) return;
+  QORMapOfIntToInt vertices;
+  for (const int vertex : QORIPolySurfaceVertexIterator(*made.face->GetMesh()))
+    ThrowIfFailed(vertices.Insert(vertex, vertex));
+  _observer->UneditedSurface(made.face, origin.cell->CastToFace(), origin.body, origin.tag,
+                             origin.orientation, vertices);
+}
+
+void BodyBuilder::KeepMesh(const FaceRecord& record, MadeFace& made) {
+  zul::SharedPtr<QORIPolySurface> surface = record.face->GetSurface();
+  if (record.isTurned) {
+    const auto turned =
+        zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(record.face->GetMesh(), true));
+    turned->Freeze();
+    surface = turned;
+  }
+  made.face = Required(_body->MakeFace(surface.get()));
+  const std::vector<int>& flat = *_records.flat[record.operand]->faces[record.place].vertices;
+  const std::vector<int>& points = _records.vertices[record.operand];
+  made.points.resize(flat.size());
+  for (std::size_t vertex = 1; vertex < flat.size(); ++vertex) made.points[vertex] = points[flat[vertex]];
+}
+
+void BodyBuilder::MakeMesh(const FaceRecord& record, MadeFace& made) {
+  const bool hasNormals = record.face->GetMesh()->GetVertexNormalLayer().get() != nullptr;
+  const auto mesh =
+      zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(DoublePrecision, hasNormals));
+  std::vector<QORMathPoint> positions;
+  QORPolyTriangleRows::Triangles triangles;
+  Map<int, int> vertexOfPoint;
+  made.points.push_back(0);
+  for (const int triangle : record.triangles) {
+    std::array<int, 3>& corners = triangles.emplace_back(_records.corners[triangle - 1]);
+    for (int& corner : corners) {
+      const int point = corner, next = static_cast<int>(made.points.size());
+      if (vertexOfPoint.Insert(point, next) != S_OK) {
+        corner = *vertexOfPoint.Find(point);
+        continue;
+      }
+      corner = next;
+      made.points.push_back(point);
+      ThrowIfFailed(_records.mesh->GetVertexPosition(point, positions.emplace_back()));
+    }
+  }
+  ThrowIfFailed(mesh->Fill(std::move(positions), std::move(triangles)));
+  ThrowIfFailed(QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh));
+  mesh->Freeze();
+  made.face = Required(_body->MakeFace(mesh.get()));
+}
+
+// ---- edges ----
+
+QORPolyVertex* BodyBuilder::VertexAt(int point) {
+  QORPolyVertex*& vertex = _vertexOfPoint[point];
+  if (!vertex) vertex = Required(_body->MakeVertex());
+  return vertex;
+}
+
+/// Whole faces get a copy of its curves at once, the others later.
+void BodyBuilder::KeepEdge(int operand, const QORPolyEdge& edge) {
+  const QORPolyEdge::Use* const whole = FindWholeUse(operand, edge);
+  if (!whole) return;
+  const std::vector<int> points = GetPoints(operand, *whole);
+  QORPolyVertex *const start = VertexAt(points.front()), *const end = VertexAt(points.back());
+  QORPolyEdge* made = nullptr;
+  zul::SharedPtr<QORPolySurfaceVertexLine> sibling;
+  bool isComplete = true;
+  for (const QORPolyEdge::Use& use : edge.GetUses()) {
+    const auto* const source = QORPolySurfaceVertexLine::Cast(use.curve.get());
+    const int place = use.face && source ? _records.GetRecord(operand, *use.face) : -1;
+    if (place < 0 || !_records.faces[place].isWhole) {
+      isComplete = false;
+      continue;
+    }
+    QORPolyFace* const face = _made[place].face;
+    sibling = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(
+        QORPolySurfaceVertexLine::New(*source, face->GetSurface(), sibling.get()));
+    sibling->AddCopies(source->GetLayers());
+    if (made)
+      ThrowIfFailed(_body->FaceAddEdge(face, made, sibling.get(), use.side));
+    else
+      made = Required(_body->MakeFaceEdge(face, start, end, sibling.get(), use.side));
+  }
+  if (!isComplete) {
+    EdgeRecord& record = AddEdgeRecord(points);
+    record.edge = made;
+    record.isKept = true;
+  }
+  if (!_observer) return;
+
+  const auto& [body, ignored, tag] = _records.operands[operand];
+  const QORPolyBodyOperandCell origin = OriginOf(operand, body->GetEdges(), edge);
   _observer->BeginEdge();
-  _observer->EndEdge(edge.edge, {&along, 1});
-  if (!ReportsAsUnedited(record)) return;
-  if (origin->GetEndVertex())
-    _observer->UneditedPoints(edge.edge->GetEndVertex(), origin->GetEndVertex(), from.body, from.tag);
-  if (origin->GetStartVertex())
-    _observer->UneditedPoints(edge.edge->GetStartVertex(), origin->GetStartVertex(), from.body, from.tag);
-  _observer->UneditedCurves(edge.edge, origin, from.body, from.tag, 1);
+  _observer->EndEdge(made, {&origin, 1});
+  if (!ReportsAsUnedited(operand)) return;
+  QORPolyEdge* const from = origin.cell->CastToEdge();
+  if (from->GetEndVertex()) _observer->UneditedPoints(end, from->GetEndVertex(), body, tag);
+  if (from->GetStartVertex()) _observer->UneditedPoints(start, from->GetStartVertex(), body, tag);
+  _observer->UneditedCurves(made, from, body, tag, 1);
 }
 
 EdgeRecord& BodyBuilder::AddEdgeRecord(std::vector<int> points) {
@@ -166,7 +361,7 @@ EdgeRecord& BodyBuilder::AddEdgeRecord(std::vector<int> points) {
   for (std::size_t i = 1; i < points.size(); ++i)
     ThrowIfFailed(_edgeOfBar.Insert(BarOf(points[i - 1], points[i]), place));
   EdgeRecord& edge = _edges.emplace_back();
-  edge.records = _records.GetRecordsOfBar(points[0], points[1]);
+  edge.records = _bars.GetRecords(points[0], points[1]);
   edge.points = std::move(points);
   for (const int record : edge.records)
     if (_edgesOfFace[record].empty() || _edgesOfFace[record].back() != place)
@@ -174,11 +369,11 @@ EdgeRecord& BodyBuilder::AddEdgeRecord(std::vector<int> points) {
   return edge;
 }
 
-/// An edge ends where the border branches, where the faces around it change, and at the end of a copied edge.
+/// An edge ends where the border branches, where the faces around it change, and at the end of a kept edge.
 bool BodyBuilder::IsCorner(int point) const {
   const std::vector<int>& next = _borderNeighbours.at(point);
-  return next.size() != 2 || _vertexOfPoint.Contains(point) ||
-         _records.GetRecordsOfBar(point, next[0]) != _records.GetRecordsOfBar(point, next[1]);
+  return next.size() != 2 || _vertexOfPoint[point] ||
+         _bars.GetRecords(point, next[0]) != _bars.GetRecords(point, next[1]);
 }
 
 /// Follows the border from a bar to the next corner. A loop gives an edge of one bar, and one for the rest.
@@ -198,21 +393,22 @@ void BodyBuilder::TraceEdge(int start, int second) {
 void BodyBuilder::TraceBorders() {
   std::vector<PointPair> bars;  // each in the direction of the first face that has it
   Set<PointPair> seen;
-  for (const FaceRecord& record : _records.faces) {
-    if (!record.isModified) continue;
-    for (const int triangle : record.triangles) {
-      int corners[3];
-      ThrowIfFailed(_records.mesh->GetTriangle(triangle, corners));
+  const auto add = [&](int a, int b) {
+    if (_edgeOfBar.Contains(BarOf(a, b)) || seen.Insert(BarOf(a, b)) != S_OK) return;
+    bars.emplace_back(a, b);
+    _borderNeighbours[a].push_back(b);
+    _borderNeighbours[b].push_back(a);
+  };
+  for (std::size_t place = 0; place < _records.faces.size(); ++place)
+    for (const int triangle : _records.faces[place].triangles) {
+      const std::array<int, 3>& corners = _records.corners[triangle - 1];
       for (int k = 0; k < 3; ++k) {
         const int a = corners[k], b = corners[(k + 1) % 3];
-        const std::vector<int> around = _records.GetRecordsOfBar(a, b);
-        if (around.front() == around.back() || seen.Insert(BarOf(a, b)) != S_OK) continue;
-        bars.emplace_back(a, b);
-        _borderNeighbours[a].push_back(b);
-        _borderNeighbours[b].push_back(a);
+        if (!IsInside(a, b)) add(a, b);
       }
     }
-  }
+  for (const auto& [a, b] : _looseBars) add(a, b);
+
   for (const auto& [a, b] : bars)
     if (!_edgeOfBar.Contains(BarOf(a, b)) && IsCorner(a)) TraceEdge(a, b);
   for (const auto& [a, b] : bars)
@@ -222,48 +418,24 @@ void BodyBuilder::TraceBorders() {
     if (!_edgeOfBar.Contains(BarOf(a, b))) TraceEdge(a, b);
 }
 
-void BodyBuilder::RebuildFace(int place) {
-  const FaceRecord& record = _records.faces[place];
-  const auto mesh = NewMeshLike(*record.face->GetMesh());
-  QORMapOfIntToInt vertexOfPoint;
-  const auto copyPoint = [&](int point) {
-    int vertex = 0;
-    if (vertexOfPoint.Locate(point, vertex)) return vertex;
-    QORMathPoint position;
-    ThrowIfFailed(_records.mesh->GetVertexPosition(point, position));
-    ThrowIfFailed(mesh->AddVertex(position, vertex));
-    ThrowIfFailed(vertexOfPoint.Insert(point, vertex));
-    return vertex;
-  };
-  for (int triangle : record.triangles) {
-    int corners[3];
-    ThrowIfFailed(_records.mesh->GetTriangle(triangle, corners));
-    for (int& corner : corners) corner = copyPoint(corner);
-    ThrowIfFailed(mesh->AddTriangle(corners[0], corners[1], corners[2], triangle));
-  }
-  ThrowIfFailed(QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh));
-  mesh->Freeze();
-
-  QORPolyFace* face = Required(_body->MakeFace(mesh.get()));
-  if (const QORPolyBodyOperandCell origin = OriginOf(record, record.face); _observer) {
-    _observer->BeginFace();
-    _observer->EndFace(face, {&origin, 1});
-  }
-  for (const int edgePlace : _edgesOfFace[place]) {
-    EdgeRecord& edge = _edges[edgePlace];
-    std::vector<int> vertices;
-    for (const int point : edge.points) vertices.push_back(*Required(vertexOfPoint.Find(point)));
-    const bool isNew = !edge.edge;
-    constexpr int OnBothSides = 3;
-    AttachEdge(face, edge, vertices,
-               std::count(edge.records.begin(), edge.records.end(), place) == 2 ? OnBothSides : 0);
-    if (!isNew || !_observer) continue;
-    const FaceRecord &one = _records.faces[edge.records.back()],
-                     &other = _records.faces[edge.records.front()];
-    QORPolyBodyOperandCell origins[2] = {OriginOf(one, one.face), OriginOf(other, other.face)};
-    if (one.operand > other.operand) std::swap(origins[0], origins[1]);
-    _observer->BeginEdge();
-    _observer->EndEdge(edge.edge, {origins, one.operand != other.operand ? 2u : 0u});
+void BodyBuilder::AttachEdges() {
+  std::vector<int> vertexOfPoint(_vertexOfPoint.size());
+  for (std::size_t place = 0; place < _edgesOfFace.size(); ++place) {
+    if (_edgesOfFace[place].empty()) continue;
+    const MadeFace& made = _made[place];
+    for (std::size_t vertex = 1; vertex < made.points.size(); ++vertex)
+      vertexOfPoint[made.points[vertex]] = static_cast<int>(vertex);
+    for (const int edgePlace : _edgesOfFace[place]) {
+      EdgeRecord& edge = _edges[edgePlace];
+      if (edge.isKept && _records.faces[place].isWhole) continue;
+      std::vector<int> vertices;
+      for (const int point : edge.points) vertices.push_back(vertexOfPoint[point]);
+      constexpr int OnBothSides = 3;
+      const bool isNew = !edge.edge;
+      AttachEdge(made.face, edge, vertices,
+                 std::ranges::count(edge.records, static_cast<int>(place)) == 2 ? OnBothSides : 0);
+      if (isNew && _observer) TellEdge(edge);
+    }
   }
 }
 
@@ -272,34 +444,80 @@ void BodyBuilder::AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vec
   const auto line =
       zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetSurface()));
   for (const int vertex : vertices) ThrowIfFailed(line->AppendSurfaceVertex(vertex));
-  QORPolyVertex* start = AttachVertex(face, edge.points.front(), vertices.front());
-  QORPolyVertex* end = AttachVertex(face, edge.points.back(), vertices.back());
   if (edge.edge)
     ThrowIfFailed(_body->FaceAddEdge(face, edge.edge, line.get(), side));
   else
-    edge.edge = Required(_body->MakeFaceEdge(face, start, end, line.get(), side));
+    edge.edge = Required(_body->MakeFaceEdge(face, VertexAt(edge.points.front()),
+                                             VertexAt(edge.points.back()), line.get(), side));
 }
 
-QORPolyVertex* BodyBuilder::AttachVertex(QORPolyFace* face, int point, int vertex) {
-  const auto place =
-      zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), vertex));
-  QORPolyVertex* made = nullptr;
-  if (!_vertexOfPoint.Locate(point, made)) {
-    made = Required(_body->MakeFaceVertex(face, place.get()));
-    ThrowIfFailed(_vertexOfPoint.Insert(point, made));
-    return made;
+/// A new edge comes from the faces of the two operands that meet there.
+void BodyBuilder::TellEdge(const EdgeRecord& edge) const {
+  const FaceRecord &one = _records.faces[edge.records.back()], &other = _records.faces[edge.records.front()];
+  QORPolyBodyOperandCell origins[2] = {OriginOf(one), OriginOf(other)};
+  if (one.operand > other.operand) std::swap(origins[0], origins[1]);
+  _observer->BeginEdge();
+  _observer->EndEdge(edge.edge, {origins, one.operand != other.operand ? 2u : 0u});
+}
+
+// ---- volumes ----
+
+/// Each piece of material is a volume. It comes from the volumes behind the faces that it keeps.
+void BodyBuilder::MakeVolumes() {
+  if (!_body->HasVolumeList()) return;
+  struct MadeVolume {
+    QORPolyVolume* volume = nullptr;
+    std::set<std::pair<int, int>> origins;  ///< operand, and place of the volume in its body
+  };
+  std::vector<MadeVolume> volumes(_records.parts.size());
+  for (std::size_t place = 0; place < _made.size(); ++place) {
+    const FaceRecord& record = _records.faces[place];
+    if (!_made[place].face) continue;
+    const int part = _records.shells[record.shell].inside;
+    auto& [volume, origins] = volumes[part];
+    if (!volume) volume = Required(_body->MakeVolume());
+    ThrowIfFailed(
+        _body->VolumeAddFace(volume, _made[place].face, 1,
+                             _records.parts[part].outerShell == record.shell ? OuterOrbit : InnerOrbit));
+    if (!record.isTurned)
+      for (const QORPolyFace::VolumeUse& use : record.face->GetVolumeUses())
+        if (use.orientation == 1) origins.emplace(record.operand, use.volume->GetIndex() - 1);
   }
-  for (const QORPolyVertex::PointUse& use : made->GetPointUses())
-    if (use.face == face && QORPolySurfaceVertex::Cast(use.point.get())->GetSurfaceVertex() == vertex)
-      return made;
-  ThrowIfFailed(_body->FaceAddVertex(face, made, place.get()));
-  return made;
+  for (const auto& [volume, origins] : volumes) {
+    if (!volume || !_observer) continue;
+    std::vector<QORPolyBodyOperandCell> cells;
+    for (const auto& [operand, place] : origins) {
+      const QORPolyBodyOperandInfo& info = _records.operands[operand];
+      cells.push_back({info.body, info.body->GetVolumes()[place], info.tag});
+    }
+    _observer->BeginVolume();
+    _observer->EndVolume(volume, cells);
+  }
+}
+
+void BodyBuilder::Remember() {
+  const auto flat = zul::MakeShared<FlatBody>();
+  flat->faces.resize(_body->GetNbFaces());
+  std::vector<int> placeOfRecord(_made.size());
+  for (std::size_t i = 0; i < _made.size(); ++i) {
+    if (!_made[i].face) continue;
+    placeOfRecord[i] = _made[i].face->GetIndex() - 1;
+    flat->faces[placeOfRecord[i]] = {_made[i].face->GetSurface(),
+                                     std::make_shared<std::vector<int>>(std::move(_made[i].points))};
+  }
+  flat->origins.resize(_records.corners.size());
+  for (std::size_t i = 0; i < flat->origins.size(); ++i)
+    flat->origins[i] = placeOfRecord[_records.origins[i + 1]];
+  _records.mesh->Freeze();
+  flat->mesh = _records.mesh;
+  _body->GetLayers().Add(flat.get());
 }
 
 }  // namespace
 
-zul::SharedPtr<QORPolyBody> BuildBody(const Records& records, QORPolyBodyNaryObserver* observer) {
-  return BodyBuilder(records, observer).Run();
+zul::SharedPtr<QORPolyBody> BuildBody(Records& records, const BarTriangles& bars,
+                                      QORPolyBodyNaryObserver* observer) {
+  return BodyBuilder(records, bars, observer).Run();
 }
 
 }  // namespace Poly::GriddedBoolean

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
-#include "QORMathTransformation.h"
+#include "FlatBody.h"
+#include "PolyBoolean3DBoundary.h"
 #include "QORPolyBodyOperandInfo.h"
-#include "QORPolyExactArithmetic.h"
-#include "QORPolyMeshImpl.h"
+#include "QORPolyTriangleRows.h"
 
 class QORPolyBodyNaryObserver;
 
@@ -14,34 +13,65 @@ namespace Poly::GriddedBoolean {
 
 /// A face of an operand, or one connected piece of it.
 struct FaceRecord {
-  QORPolyFace* face = nullptr;
+  QORPolyFace* face = nullptr;  ///< of a body in `Records`
   int operand = 0;
-  /// By vertex of the face's mesh: first its vertex in the operand's mesh, later that in the result's.
-  std::vector<int> vertices;
-  std::vector<int> triangles;  ///< of the result's mesh
-  int nbWholeTriangles = 0;    ///< among them
-  bool isModified = false;
-  bool isTurned = false;  ///< by the operation
+  int place = 0;  ///< of the face in its body, from 0
+  int shell = -1;
+  bool isTurned = false;       ///< by the operation
+  bool isWhole = false;        ///< nothing has touched it, so it keeps its mesh
+  std::vector<int> triangles;  ///< of the result's mesh, ascending; empty for a whole one
 };
 
-/// The result of the mesh boolean, sorted by the faces that it comes from.
+/// The triangles of a result in one mesh, sorted by the faces that they come from.
 struct Records {
-  const QORPolyBodyOperandInfo* operands = nullptr;
-  /// Carries the second operand into the frame of the first.
-  std::optional<QORMathTransformation> secondToFirst;
-  QORPolyExactArithmetic arithmetic{QORPolyExactArithmetic::IntegerGrid};
-  zul::SharedPtr<QORPolyMeshImpl> mesh;
-  std::vector<FaceRecord> faces;
-  std::vector<int> origins;  ///< by triangle of the mesh: its place in `faces`
+  const QORPolyBodyOperandInfo* operands = nullptr;  ///< as the caller has given them
+  /// The same in the frame of the first, with frozen meshes.
+  zul::SharedPtr<const QORPolyBody> bodies[2];
+  zul::SharedPtr<const FlatBody> flat[2];
+  std::vector<int> vertices[2];  ///< by vertex of an operand's flat mesh: that of the result, or 0
 
-  const QORMathTransformation* GetPlacement(int operand) const {
-    return operand == 1 && secondToFirst ? &*secondToFirst : nullptr;
+  zul::SharedPtr<QORPolyMeshImpl> mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  QORPolyTriangleRows::Triangles corners;  ///< of the mesh
+  std::vector<int> origins;                ///< by triangle of the mesh: its place in `faces`; none for 0
+  std::vector<FaceRecord> faces;           ///< first all faces of the operands, in their order
+  std::vector<Boolean3D::Boundary::Shell> shells;
+  std::vector<Boolean3D::Boundary::Part> parts;
+
+  int GetRecord(int operand, const QORPolyFace& face) const {
+    return face.GetIndex() - 1 + (operand == 0 ? 0 : bodies[0]->GetNbFaces());
   }
-  /// The records of the triangles on a bar of the mesh, ascending, one entry for each triangle.
-  std::vector<int> GetRecordsOfBar(int a, int b) const;
+  /// The vertex of the result under a vertex of a whole face.
+  int GetVertex(const FaceRecord& record, int surfaceVertex) const {
+    return vertices[record.operand][(*flat[record.operand]->faces[record.place].vertices)[surfaceVertex]];
+  }
 };
 
-/// Makes the faces, edges and vertices. Failures are thrown as ExceptionHR.
-zul::SharedPtr<QORPolyBody> BuildBody(const Records& records, QORPolyBodyNaryObserver* observer);
+/// Tells which triangles meet at the points and bars of the result's mesh.
+class BarTriangles {
+ public:
+  explicit BarTriangles(const Records& records)
+      : _records(records), _rows(records.corners, records.mesh->GetMaxVertexIndex()) {}
+
+  template <class Visit>
+  void ForEachAt(int point, const Visit& visit) const {
+    for (const int triangle : _rows.Get(point)) visit(triangle);
+  }
+  template <class Visit>
+  void ForEach(int a, int b, const Visit& visit) const {
+    if (_rows.Get(b).size() < _rows.Get(a).size()) std::swap(a, b);
+    for (const int triangle : _rows.Get(a))
+      if (const auto& [i, j, k] = _records.corners[triangle - 1]; i == b || j == b || k == b) visit(triangle);
+  }
+  /// The records of these triangles, ascending, one entry for each triangle.
+  std::vector<int> GetRecords(int a, int b) const;
+
+ private:
+  const Records& _records;
+  const QORPolyTriangleRows _rows;
+};
+
+/// Makes the faces, edges, vertices and volumes. Failures are thrown as ExceptionHR.
+zul::SharedPtr<QORPolyBody> BuildBody(Records& records, const BarTriangles& bars,
+                                      QORPolyBodyNaryObserver* observer);
 
 }  // namespace Poly::GriddedBoolean

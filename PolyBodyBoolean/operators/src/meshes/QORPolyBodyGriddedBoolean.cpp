@@ -1,164 +1,168 @@
 #include "QORPolyBodyGriddedBoolean.h"
 
 #include <algorithm>
+#include <set>
 
 #include "GriddedBooleanRecords.h"
+#include "PolyBoolean3DMeshWriter.h"
+#include "PolyBoolean3DOperands.h"
+#include "PolyBoolean3DPipeline.h"
 #include "PolyExceptionHR.h"
-#include "QORIPolyMeshTriangleIterator.h"
-#include "QORIPolySurfaceVertexLine.h"
-#include "QORPolyBooleanObserver.h"
-#include "QORPolyBooleanOper.h"
-#include "QORPolyNormalizeOper.h"
+#include "PolyOverlayRelativeTransformation.h"
+#include "PolyStoppableStep.h"
+#include "QORExpRounding.h"
+#include "QORPolyBodyCopier.h"
+#include "QORPolyMeshArrangement.h"
+#include "QORPolySubMesh.h"
 
 namespace Poly::GriddedBoolean {
 
-std::vector<int> Records::GetRecordsOfBar(int a, int b) const {
-  QORRawCollint triangles;
-  ThrowIfFailed(mesh->GetTriangleNeighborsOfBar(a, b, triangles));
-  std::vector<int> records;
-  for (const int triangle : triangles) records.push_back(origins[triangle]);
-  std::sort(records.begin(), records.end());
-  return records;
-}
-
 namespace {
 
-/// All faces of an operand in one mesh. The mesh boolean joins them by their positions.
-struct FlatOperand {
-  zul::SharedPtr<QORPolyMeshImpl> mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
-  std::vector<int> origins{-1};    ///< by triangle: the place of its face record
-  std::vector<int> transferred{};  ///< by vertex: that of the result, or 0
-};
-
-void FlattenFace(QORPolyFace& face, int operand, Records& records, FlatOperand& flat) {
-  const QORIPolyMesh& source = *face.GetMesh();
-  const QORMathTransformation* placement = records.GetPlacement(operand);
-  FaceRecord& record = records.faces.emplace_back();
-  record.face = &face;
-  record.operand = operand;
-  record.vertices.resize(source.GetMaxVertexIndex() + 1);
-  for (int triangle : QORIPolyMeshTriangleIterator(source)) {
-    int corners[3];
-    ThrowIfFailed(source.GetTriangle(triangle, corners));
-    for (int& corner : corners) {
-      if (record.vertices[corner] == 0) {
-        QORMathPoint position;
-        ThrowIfFailed(source.GetVertexPosition(corner, position));
-        ThrowIfFailed(
-            flat.mesh->AddVertex(placement ? *placement * position : position, record.vertices[corner]));
-      }
-      corner = record.vertices[corner];
-    }
-    if (placement && placement->IsReflection()) std::swap(corners[0], corners[1]);
-    ThrowIfFailed(flat.mesh->AddTriangle(corners[0], corners[1], corners[2], triangle));
-    flat.origins.push_back(static_cast<int>(records.faces.size()) - 1);
-  }
+/// A copy in another place, or the body itself if it stands where it has to and nobody can edit its meshes.
+zul::SharedPtr<const QORPolyBody> Place(const QORPolyBody& body, const QORMathTransformation* placement) {
+  const auto isFrozen = [](const QORPolyFace* face) { return IsFrozen(face->GetSurface()); };
+  if (!placement && std::ranges::all_of(body.GetFaces(), isFrozen)) return &body;
+  const auto copy = QORPolyBodyCopier(QORPolyBodyCopier::Compact).DoCopy(body, placement);
+  if (!copy) ThrowExceptionHR(E_INVALIDARG);
+  return copy.get();
 }
 
-/// Sorts the triangles of the result into their face records.
-class Regrouping final : public QORPolyBooleanObserver {
- public:
-  Regrouping(Records& records, FlatOperand flat[2]) : _records(records), _flat(flat) {
-    for (int operand = 0; operand < 2; ++operand)
-      flat[operand].transferred.resize(flat[operand].mesh->GetMaxVertexIndex() + 1);
-  }
-
-  void ReactToVertexTransfer(int operand, int vertex, int resultVertex) override {
-    _flat[operand].transferred[vertex] = resultVertex;
-  }
-  void ReactToTriangleTransfer(int operand, int triangle, int resultTriangle, bool isWhole,
-                               bool isTurned) override {
-    const int origin = _flat[operand].origins[triangle];
-    if (resultTriangle >= std::ssize(_records.origins)) _records.origins.resize(2 * resultTriangle, -1);
-    _records.origins[resultTriangle] = origin;
-    FaceRecord& record = _records.faces[origin];
-    record.isModified |= !record.triangles.empty() && record.isTurned != isTurned;
-    record.isTurned = isTurned;
-    record.triangles.push_back(resultTriangle);
-    record.nbWholeTriangles += isWhole;
-  }
-
-  void Finish() {
-    for (FaceRecord& record : _records.faces) {
-      for (int& vertex : record.vertices) vertex = _flat[record.operand].transferred[vertex];
-      record.isModified |= record.nbWholeTriangles != record.face->GetMesh()->GetNbTriangles();
+std::vector<int> AddFaceRecords(Records& records) {
+  std::vector<int> faces;  // by triangle of both operands
+  for (const int operand : {0, 1}) {
+    const int first = static_cast<int>(records.faces.size());
+    for (QORPolyFace* const face : records.bodies[operand]->GetFaces()) {
+      FaceRecord& record = records.faces.emplace_back();
+      record.face = face;
+      record.operand = operand;
+      record.place = static_cast<int>(records.faces.size()) - 1 - first;
     }
+    for (const int place : records.flat[operand]->origins) faces.push_back(first + place);
   }
-
- private:
-  Records& _records;
-  FlatOperand* _flat;
-};
-
-/// Returns true if one neighbour of the same operand, and nothing else, lies along each edge of a face. Only
-/// then can its edges be copied.
-bool KeepsItsEdges(const Records& records, const FaceRecord& record) {
-  for (const QORPolyEdge* edge : record.face->GetEdges())
-    for (const QORPolyEdge::Use& use : edge->GetUses()) {
-      const QORIPolySurfaceVertexLine* line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
-      if (use.face != record.face || !line) continue;
-      std::vector<int> first;
-      for (int v = line->GetFirstVertex(), next; (next = line->GetNextVertex(v)) != 0; v = next) {
-        const int a = record.vertices[line->GetSurfaceVertex(v)],
-                  b = record.vertices[line->GetSurfaceVertex(next)];
-        if (a == 0 || b == 0 || a == b) return false;
-        const std::vector<int> around = records.GetRecordsOfBar(a, b);
-        if (first.empty()) first = around;
-        if (around.size() != 2 || around != first) return false;
-        if (records.faces[around[0]].operand != records.faces[around[1]].operand) return false;
-      }
-    }
-  return true;
+  return faces;
 }
 
-/// Gives every connected piece of a face but the first a record of its own. `pieces` is by triangle, and gets
-/// the places of these records, counted from 1.
-void SplitIntoPieces(Records& records, int place, std::vector<int>& pieces,
-                     QORPolyBodyGriddedBoolean::FaceSplitListener* listener) {
+/// What tells the sides of a triangle's face apart: connected triangles with the same number are one piece.
+int GetSideNumber(const Boolean3D::Boundary::Triangle& triangle) {
+  return 2 * triangle.shell + triangle.isTurned;
+}
+int GetShell(int side) { return side / 2; }
+bool IsTurned(int side) { return side % 2 != 0; }
+
+/// Sorts the triangles of a result into the face records. Returns their side numbers, by triangle of the
+/// mesh. `faces`: see `AddFaceRecords`; `isMirrored`: whether the second operand is, by its placement.
+std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPolyMeshArrangement& arrangement,
+                               const std::vector<int>& numbers, const std::vector<int>& copied,
+                               bool isMirrored, Records& records) {
+  const MeshArrangement::MeshAccess& input = arrangement.GetTriangles();
+  const int firstOfSecond = static_cast<int>(records.flat[0]->origins.size());
+  for (const int operand : {0, 1})
+    records.vertices[operand].resize(records.flat[operand]->mesh->GetMaxVertexIndex() + std::size_t{1});
+  records.corners.reserve(records.mesh->GetNbTriangles());
+  records.origins.reserve(records.corners.capacity() + 1);
+  records.origins.assign(1, -1);
+  std::vector<int> sides{-1};
+  std::vector<int> nbMissing(records.faces.size());  // whole triangles, by record
+  for (const int operand : {0, 1})
+    for (const int place : records.flat[operand]->origins)
+      ++nbMissing[place + (operand == 0 ? 0 : records.bodies[0]->GetNbFaces())];
+
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    if (numbers[i] == 0) continue;
+    const Boolean3D::Boundary::Triangle& triangle = boundary.triangles[i];
+    const int origin = arrangement.GetPiece(triangle.piece).origin, place = input.faces[origin];
+    std::array<int, 3>& corners = records.corners.emplace_back();
+    ThrowIfFailed(records.mesh->GetTriangle(numbers[i], corners.data()));
+    records.origins.push_back(place);
+    sides.push_back(GetSideNumber(triangle));
+    FaceRecord& record = records.faces[place];
+    if (record.shell < 0) {
+      record.shell = triangle.shell;
+      record.isTurned = triangle.isTurned;
+    }
+    const auto cornerOf = [&](int k) { return k > 0 && triangle.isTurned ? 3 - k : k; };
+    bool isWhole = record.shell == triangle.shell && record.isTurned == triangle.isTurned;
+    for (int k = 0; isWhole && k < 3; ++k)
+      isWhole = boundary.points[triangle.corners[cornerOf(k)]] == input.Corner(origin, k);
+    if (!isWhole) continue;
+    --nbMissing[place];
+    std::array<int, 3> vertices;
+    const int number = copied[origin] - (record.operand == 0 ? 0 : firstOfSecond) + 1;
+    ThrowIfFailed(records.flat[record.operand]->mesh->GetTriangle(number, vertices.data()));
+    if (record.operand == 1 && isMirrored) std::swap(vertices[1], vertices[2]);
+    for (int k = 0; k < 3; ++k) records.vertices[record.operand][vertices[k]] = corners[cornerOf(k)];
+  }
+  for (std::size_t place = 0; place < records.faces.size(); ++place) {
+    FaceRecord& record = records.faces[place];
+    const bool canKeepMesh = !record.isTurned || !QORPolySubMesh::Cast(record.face->GetSurface());
+    record.isWhole = nbMissing[place] == 0 && record.shell >= 0 && canKeepMesh;
+  }
+  for (int triangle = 1; triangle < std::ssize(records.origins); ++triangle)
+    if (FaceRecord& record = records.faces[records.origins[triangle]]; !record.isWhole)
+      record.triangles.push_back(triangle);
+  return sides;
+}
+
+/// Gives every connected piece of a face but the first a record of its own. A piece ends where more than two
+/// triangles meet, and never has two of them on the same side of a bar. `pieces` is by triangle, and gets the
+/// places of the records, counted from 1.
+void SplitIntoPieces(Records& records, const BarTriangles& bars, const std::vector<int>& sides, int place,
+                     std::vector<int>& pieces, QORPolyBodyGriddedBoolean::FaceSplitListener* listener) {
+  std::vector<int> seeds = std::exchange(records.faces[place].triangles, {});
   int current = -1;
-  for (const int seed : std::exchange(records.faces[place].triangles, {})) {
-    if (pieces[seed] != 0) continue;
+  for (std::size_t s = 0; s < seeds.size(); ++s) {
+    if (pieces[seeds[s]] != 0) continue;
     if (current < 0) {
       current = place;
     } else {
       if (listener) listener->ReactToSplitFace(*records.mesh, current + 1, pieces);
       current = static_cast<int>(records.faces.size());
-      FaceRecord& piece = records.faces.emplace_back();
-      piece.face = records.faces[place].face;
-      piece.operand = records.faces[place].operand;
-      piece.isTurned = records.faces[place].isTurned;
-      piece.isModified = true;
+      records.faces.push_back(FaceRecord(records.faces[place]));
     }
-    std::vector<int>& grown = records.faces[current].triangles = {seed};
-    pieces[seed] = current + 1;
-    for (std::size_t i = 0; i < grown.size(); ++i) {
-      records.origins[grown[i]] = current;
+    const int side = sides[seeds[s]];
+    std::vector<int> grown, waiting{seeds[s]};
+    std::set<std::pair<int, int>> forks;  // bars at which more than two triangles meet, as they turn
+    pieces[seeds[s]] = current + 1;
+    while (!waiting.empty()) {
+      const int triangle = waiting.back();
+      waiting.pop_back();
+      const std::array<int, 3>& corners = records.corners[triangle - 1];
       int neighbours[3];
-      ThrowIfFailed(records.mesh->GetTriangleNeighborsOfTriangle(grown[i], neighbours));
-      for (const int neighbour : neighbours) {
-        if (neighbour == 0 || pieces[neighbour] != 0 || records.origins[neighbour] != place) continue;
-        pieces[neighbour] = current + 1;
-        grown.push_back(neighbour);
+      bool fits = true;
+      for (int k = 0; k < 3; ++k) {
+        int nbAround = 0;
+        bars.ForEach(corners[k], corners[(k + 1) % 3], [&](int other) {
+          ++nbAround;
+          if (other != triangle) neighbours[k] = other;
+        });
+        if (nbAround == 2) continue;
+        neighbours[k] = 0;
+        fits = fits && !forks.contains({corners[k], corners[(k + 1) % 3]});
+      }
+      if (!fits) {
+        pieces[triangle] = 0;
+        seeds.push_back(triangle);
+        continue;
+      }
+      grown.push_back(triangle);
+      for (int k = 0; k < 3; ++k) {
+        const int next = neighbours[k];
+        if (next == 0) {
+          forks.emplace(corners[k], corners[(k + 1) % 3]);
+        } else if (pieces[next] == 0 && records.origins[next] == place && sides[next] == side) {
+          pieces[next] = current + 1;
+          waiting.push_back(next);
+        }
       }
     }
+    std::sort(grown.begin(), grown.end());
+    for (const int triangle : grown) records.origins[triangle] = current;
+    FaceRecord& record = records.faces[current];
+    record.shell = GetShell(side);
+    record.isTurned = IsTurned(side);
+    record.triangles = std::move(grown);
   }
-}
-
-void SplitModifiedFaces(Records& records, QORPolyBodyGriddedBoolean::FaceSplitListener* listener) {
-  std::vector<int> pieces(records.mesh->GetMaxTriangleIndex() + 1);
-  const int nbFaces = static_cast<int>(records.faces.size());
-  for (int place = 0; place < nbFaces; ++place)
-    if (records.faces[place].isModified) SplitIntoPieces(records, place, pieces, listener);
-  for (FaceRecord& record : records.faces)
-    record.isModified = record.isModified || !KeepsItsEdges(records, record);
-}
-
-std::optional<QORMathTransformation> CarrySecondToFirst(const QORPolyBodyOperandInfo operands[2]) {
-  const QORMathTransformation *first = operands[0].transformation, *second = operands[1].transformation;
-  if (!first) return second ? std::optional(*second) : std::nullopt;
-  QORMathTransformation inverse;
-  ThrowIfFailed(first->ComputeInverse(inverse));
-  return second ? inverse * *second : inverse;
 }
 
 }  // namespace
@@ -174,32 +178,63 @@ QORPolyBodyGriddedBoolean::QORPolyBodyGriddedBoolean(const QORPolyBody& first,
 
 HRESULT QORPolyBodyGriddedBoolean::Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
                                        QORPolyBodyNaryObserver* observer) const {
-  using namespace Poly::GriddedBoolean;
   result = nullptr;
-  try {
-    Records records;
-    records.operands = _operands;
-    records.secondToFirst = CarrySecondToFirst(_operands);
-    FlatOperand flat[2];
-    for (const int operand : {1, 0})
-      for (QORPolyFace* face : _operands[operand].body->GetFaces())
-        if (face->GetMesh()) FlattenFace(*face, operand, records, flat[operand]);
-    Poly::ThrowIfFailed(
-        QORPolyNormalizeOper::NormalizeOperands(*flat[0].mesh, *flat[1].mesh, records.arithmetic));
+  if (operation < QORPolyBoolean::eBooleanUnion || operation > QORPolyBoolean::eBooleanSubtraction)
+    return E_FAIL;
+  return Poly::RunStoppably(_progress.get(), [&](QORProgressCallback* progress) {
+    try {
+      zul::SharedPtr<QORPolyBody> body = Combine(operation, observer, progress);
+      result = body.Detach();
+      return S_OK;
+    } catch (const Poly::ExceptionHR& failure) {
+      return failure.code;
+    }
+  });
+}
 
-    Regrouping regrouping(records, flat);
-    QORPolyBooleanOper boolean;
-    boolean.SetBooleanOperation(operation);
-    Poly::ThrowIfFailed(boolean.Run(*flat[0].mesh, *flat[1].mesh, &regrouping));
-    regrouping.Finish();
-    records.mesh = flat[0].mesh;
-    SplitModifiedFaces(records, _listener);
+zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::BooleanOperation operation,
+                                                               QORPolyBodyNaryObserver* observer,
+                                                               QORProgressCallback* progress) const {
+  using namespace Poly::GriddedBoolean;
+  using namespace Poly::Boolean3D;
+  const auto report = [progress](double done) {
+    if (progress && !progress->SetProgress(done, 100)) Poly::ThrowExceptionHR(E_ABORT);
+  };
+  const QORExpRounding nearest;
+  const auto secondToFirst =
+      PolyOverlay::NewRelativeTransformation(_operands[0].transformation, _operands[1].transformation);
+  Records records;
+  records.operands = _operands;
+  records.bodies[0] = Place(*_operands[0].body, nullptr);
+  records.bodies[1] = Place(*_operands[1].body, secondToFirst.get());
+  // The boolean places the second operand itself, so that it sees of how many digits its coordinates are.
+  records.flat[0] = FlatBody::Of(*records.bodies[0]);
+  records.flat[1] = FlatBody::Of(secondToFirst ? *_operands[1].body : *records.bodies[1]);
+  report(10);
 
-    const zul::SharedPtr<QORPolyBody> body = BuildBody(records, observer);
-    body->AddRef();
-    result = body.get();
-    return S_OK;
-  } catch (const Poly::ExceptionHR& failure) {
-    return failure.code;
-  }
+  Operands operands(*records.mesh, Poly::AllThreads);
+  operands.CopyMeshes(*records.flat[0]->mesh, nullptr, *records.flat[1]->mesh, secondToFirst.get());
+  operands.SetFaces(AddFaceRecords(records));
+  std::vector<int> sides;
+  Pipeline pipeline(operands, 0.0, Poly::AllThreads);
+  pipeline.Combine(
+      *Pipeline::NewRule(operation),
+      [&](const Boundary& boundary, const QORPolyMeshArrangement& arrangement, const MeshWriter& writer) {
+        const bool isMirrored = secondToFirst && secondToFirst->IsReflection();
+        sides = SortTriangles(boundary, arrangement, writer.GetTriangleNumbers(),
+                              operands.ListCopiedTriangles(arrangement.GetTriangles().Size()), isMirrored,
+                              records);
+        records.shells = boundary.shells;
+        records.parts = boundary.parts;
+      });
+  report(80);
+
+  const BarTriangles bars(records);
+  std::vector<int> pieces(records.origins.size());
+  const int nbFaces = static_cast<int>(records.faces.size());
+  for (int place = 0; place < nbFaces; ++place)
+    if (!records.faces[place].isWhole) SplitIntoPieces(records, bars, sides, place, pieces, _listener);
+  const zul::SharedPtr<QORPolyBody> body = BuildBody(records, bars, observer);
+  report(100);
+  return body;
 }

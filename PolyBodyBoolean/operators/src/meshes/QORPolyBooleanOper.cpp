@@ -6,7 +6,6 @@
 #include "PolyWeldPoints.h"
 #include "QORExpRounding.h"
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORPolyBooleanObserver.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyMeshArrangement.h"
 
@@ -76,8 +75,7 @@ ResultBoundary Classify(const QORPolyMeshArrangement& arrangement,
 
 /// Returns the vertex of the first mesh for each point of the boundary.
 std::vector<int> TransferVertices(const Input& input, const QORPolyMeshArrangement& arrangement,
-                                  const ResultBoundary& boundary, QORIPolyMesh& first,
-                                  QORPolyBooleanObserver* observer) {
+                                  const ResultBoundary& boundary, QORIPolyMesh& first) {
   std::vector<int> vertexOfPoint(arrangement.GetNbPoints()), vertices;
   for (std::size_t i = input.vertices.size(); i-- > 0;)
     if (input.vertices[i].operand == 0) vertexOfPoint[input.pointOfVertex[i]] = input.vertices[i].number;
@@ -86,15 +84,11 @@ std::vector<int> TransferVertices(const Input& input, const QORPolyMeshArrangeme
     if (vertex == 0) ThrowIfFailed(first.AddVertex(boundary.points[i], vertex));
     vertices.push_back(vertex);
   }
-  for (std::size_t i = 0; observer && i < input.vertices.size(); ++i)
-    if (const int vertex = vertexOfPoint[input.pointOfVertex[i]])
-      observer->ReactToVertexTransfer(input.vertices[i].operand, input.vertices[i].number, vertex);
   return vertices;
 }
 
 void TransferTriangles(const Input& input, const QORPolyMeshArrangement& arrangement,
-                       const ResultBoundary& boundary, const std::vector<int>& vertices, QORIPolyMesh& first,
-                       QORPolyBooleanObserver* observer) {
+                       const ResultBoundary& boundary, const std::vector<int>& vertices, QORIPolyMesh& first) {
   std::vector<bool> stays(first.GetMaxTriangleIndex() + 1);
   for (const ResultBoundary::Triangle& triangle : boundary.triangles) {
     if (triangle.IsGone()) continue;
@@ -110,8 +104,6 @@ void TransferTriangles(const Input& input, const QORPolyMeshArrangement& arrange
     } else {
       ThrowIfFailed(first.AddTriangle(corners[0], corners[1], corners[2], number));
     }
-    if (observer)
-      observer->ReactToTriangleTransfer(origin.operand, origin.number, number, isWhole, triangle.isTurned);
   }
   for (int triangle = 1; triangle < std::ssize(stays); ++triangle)
     if (!stays[triangle] && first.IsTriangle(triangle)) ThrowIfFailed(first.RemoveTriangle(triangle));
@@ -119,8 +111,7 @@ void TransferTriangles(const Input& input, const QORPolyMeshArrangement& arrange
 
 }  // namespace
 
-HRESULT QORPolyBooleanOper::Run(QORIPolyMesh& first, const QORIPolyMesh& second,
-                                QORPolyBooleanObserver* observer) const {
+HRESULT QORPolyBooleanOper::Run(QORIPolyMesh& first, const QORIPolyMesh& second) const {
   if (_operation < QORPolyBoolean::eBooleanUnion || _operation > QORPolyBoolean::eBooleanSubtraction)
     return E_FAIL;
   try {
@@ -128,8 +119,8 @@ HRESULT QORPolyBooleanOper::Run(QORIPolyMesh& first, const QORIPolyMesh& second,
     Input input(first, second);
     const QORPolyMeshArrangement arrangement(std::move(input.mesh), Poly::AllThreads);
     const ResultBoundary boundary = Classify(arrangement, _operation);
-    const std::vector<int> vertices = TransferVertices(input, arrangement, boundary, first, observer);
-    TransferTriangles(input, arrangement, boundary, vertices, first, observer);
+    const std::vector<int> vertices = TransferVertices(input, arrangement, boundary, first);
+    TransferTriangles(input, arrangement, boundary, vertices, first);
     return S_OK;
   } catch (const Poly::ExceptionHR& failure) {
     return failure.code;
