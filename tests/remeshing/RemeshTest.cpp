@@ -198,6 +198,32 @@ TEST(Remesh, EdgesKeepTheirBendsAndNoTriangleFoldsBesideThem) {
     }
 }
 
+TEST(Remesh, NoTriangleOfANarrowFlatRingFolds) {
+  // The bends of each border reach nearly to the other one, so the triangles between them have little room.
+  for (const double width : {0.3, 0.5, 0.7, 1.2})
+    for (const int nbSides : {48, 64, 96}) {
+      Soup ring;
+      for (int k = 0; k < 2 * nbSides; ++k) {
+        const double angle = k * QORPI / nbSides, radius = k % 2 == 0 ? 10 : 10 - width;
+        ring.points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 0);
+        const int next = (k + 1) % (2 * nbSides), last = (k + 2) % (2 * nbSides);
+        ring.triangles.push_back(k % 2 == 0 ? std::array{k, last, next} : std::array{k, next, last});
+      }
+      const auto mesh = MakeMesh(ring), reference = MakeMesh(ring);
+      QORPolyMeshRemeshOper oper(mesh.get());
+      oper.referenceMesh = reference.get();
+      oper.SetLevelOfSubdivision(3);
+      ASSERT_EQ(oper.Run(), S_OK);
+      const Soup result = ToSoup(*mesh);
+      int nbFolded = 0;
+      for (std::size_t t = 0; t < result.triangles.size(); ++t)
+        nbFolded +=
+            ((result.Corner(t, 1) - result.Corner(t, 0)) ^ (result.Corner(t, 2) - result.Corner(t, 0))).z <=
+            0;
+      EXPECT_EQ(nbFolded, 0) << width << " " << nbSides;
+    }
+}
+
 TEST(Remesh, ProjectionReachesTheNearestPointAndLeavesTheBorder) {
   Random random(8);
   const auto sheet = MakeMesh(Sheet(20, 20, 5, 5, 3, random)),

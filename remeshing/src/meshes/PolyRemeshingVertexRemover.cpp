@@ -24,11 +24,8 @@ QORMathPoint Middle(const QORMathPoint& a, const QORMathPoint& b) { return a * 0
 }  // namespace
 
 bool IsSubdivisible(std::span<const QORMathPoint> stretch, const Corners& triangle, int nbLevels) {
-  constexpr double Tiny = 1e-3;
   const auto& [a, b, c] = triangle;
   if (nbLevels <= 0 || stretch.size() <= 2) return true;
-  if (std::min({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a), NormalOf(triangle).Norm()}) < Tiny)
-    return true;
   for (const QORMathPoint& point : stretch.subspan(1, stretch.size() - 2))
     if (!StaysInCorridor(point, triangle)) return false;
 

@@ -50,6 +50,16 @@ void SpreadAlong(const std::vector<QORMathPoint>& polyline, QORIPolyMesh& mesh,
   }
 }
 
+/// Returns true if the polyline leaves the line between its ends by more than rounding explains.
+bool IsBent(const std::vector<QORMathPoint>& polyline) {
+  constexpr double Rounding = 1e-9;
+  if (polyline.size() < 3) return false;
+  const QORMathPoint &start = polyline.front(), &end = polyline.back();
+  return std::ranges::any_of(polyline, [&](const QORMathPoint& point) {
+    return point.DistanceTo(FootOnLine(point, start, end)) > Rounding * start.DistanceTo(end);
+  });
+}
+
 /// Slides each vertex of a loop along its longer bar until it is equally far from both of its neighbours.
 void EqualizeBoundaryLoop(QORIPolyMesh& mesh, const QORRawCollint& loop) {
   const int size = loop.Size();
@@ -83,6 +93,7 @@ class QORPolyMeshRemeshOper::Pipeline {
 
   /// Takes the base mesh from the decimator.
   HRESULT Run() {
+    HoldTrianglesAtBends();
     FlipUntilStable();
     Smooth();
     _map.Project(*_oper._mesh);
@@ -93,21 +104,62 @@ class QORPolyMeshRemeshOper::Pipeline {
     _map.Project(_mesh);
     for (int level = 1; level <= _oper._level; ++level)
       if (const HRESULT result = Subdivide(/*isLast=*/level == _oper._level); FAILED(result)) return result;
+    _isHeld.clear();
     Relax();
     return S_OK;
   }
 
  private:
+  /// A border bar of the base mesh stands for a stretch of the input's border, and `FitBoundaries` moves the
+  /// vertices that the bar gets onto the bends of that stretch. The decimator has left room for this in the
+  /// triangles there, so until the last fit neither flips nor smoothing may change them: others would fold
+  /// over.
+  void HoldTrianglesAtBends() {
+    std::vector<int> bends;
+    const Border border(_mesh);
+    for (const auto& [a, b] : _baseBorder.GetBars())
+      if (IsBent(GetInputStretch(a, b, _map.GetMesh())))
+        for (const int vertex : FindNewStretch(border, a, b)) bends.push_back(vertex);
+
+    _isHeld.assign(_mesh.GetMaxVertexIndex() + 1, false);
+    QORRawCollint around;
+    for (const int vertex : bends) {
+      _isHeld[vertex] = true;
+      _mesh.GetVertexNeighborsOfVertex(vertex, around);
+      for (const int neighbour : around) _isHeld[neighbour] = true;
+    }
+  }
+
   void FlipUntilStable() {
-    if (_oper._flips) Poly::Remeshing::FlipUntilStable(_mesh, FlipGain::Double);
+    if (!_oper._flips) return;
+    Poly::Remeshing::FlipUntilStable(
+        _mesh, FlipGain::Double, [&](int a, int b) { return !_isHeld.empty() && _isHeld[a] && _isHeld[b]; });
   }
   void Smooth() {
-    if (_oper._smooths) _oper.SmoothTheMesh(&_mesh, {});
+    if (!_oper._smooths) return;
+    QORRawCollint held;
+    for (std::size_t vertex = 0; vertex < _isHeld.size(); ++vertex)
+      if (_isHeld[vertex]) held.Append(static_cast<int>(vertex));
+    _oper.SmoothTheMesh(&_mesh, held);
+  }
+
+  /// The stretch of the input's border for which the border bar ab of the base mesh stands, as it lies in
+  /// `guide`.
+  std::vector<QORMathPoint> GetInputStretch(int a, int b, const QORIPolyMesh& guide) const {
+    std::vector<QORMathPoint> polyline;
+    for (const int vertex : _inputBorder.FindStretch(a, b, [&](int v) { return !_mesh.IsVertex(v); }))
+      if (guide.IsVertex(vertex)) polyline.push_back(PositionOf(guide, vertex));
+    return polyline;
+  }
+  /// The vertices that the bar has become.
+  std::vector<int> FindNewStretch(const Border& border, int a, int b) const {
+    return border.FindStretch(a, b, [&](int vertex) { return vertex > _input.GetMaxVertexIndex(); });
   }
 
   /// The last level leaves the base mesh for the surface.
   HRESULT Subdivide(bool isLast) {
     if (const HRESULT result = SplitInFour(_mesh, _oper._boundaryMapping); FAILED(result)) return result;
+    HoldTrianglesAtBends();
     FlipUntilStable();
     Smooth();
     _map.Project(_mesh);
@@ -121,14 +173,9 @@ class QORPolyMeshRemeshOper::Pipeline {
   void FitBoundaries(const QORIPolyMesh& guide) {
     if (_baseBorder.GetBars().empty()) return;
     const Border border(_mesh);
-    const auto isNew = [&](int vertex) { return vertex > _input.GetMaxVertexIndex(); };
-    const auto wasRemoved = [&](int vertex) { return !_mesh.IsVertex(vertex); };
-    for (const auto& [a, b] : _baseBorder.GetBars()) {
-      std::vector<QORMathPoint> polyline;
-      for (const int vertex : _inputBorder.FindStretch(a, b, wasRemoved))
-        if (guide.IsVertex(vertex)) polyline.push_back(PositionOf(guide, vertex));
-      if (polyline.size() >= 2) SpreadAlong(polyline, _mesh, border.FindStretch(a, b, isNew));
-    }
+    for (const auto& [a, b] : _baseBorder.GetBars())
+      if (const std::vector<QORMathPoint> polyline = GetInputStretch(a, b, guide); polyline.size() >= 2)
+        SpreadAlong(polyline, _mesh, FindNewStretch(border, a, b));
   }
 
   void Relax() {
@@ -153,6 +200,7 @@ class QORPolyMeshRemeshOper::Pipeline {
   const Surface _map;
   const QORIPolyMesh& _input;
   const Border _baseBorder, _inputBorder;
+  std::vector<bool> _isHeld;  ///< by vertex; empty once nothing is held
 };
 
 HRESULT QORPolyMeshRemeshOper::Run() {
