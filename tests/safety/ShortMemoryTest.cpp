@@ -1,9 +1,7 @@
-// Lets one allocation after the other fail. This file replaces the allocator of the whole test program.
+// Lets one allocation after the other fail.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <functional>
-#include <new>
 
 #include "Bodies.h"
 #include "PolyThreadLimit.h"
@@ -14,12 +12,11 @@
 #include "QORPolyBodyRayCastingIntersection.h"
 #include "QORPolyBodyRayCastingOper.h"
 #include "QORPolyBodyThicknessOperator.h"
+#include "ShortMemory.h"
 
 namespace {
 
 using test::Body;
-
-int allocationsBeforeFailure = -1;  ///< below 0: none fails
 
 test::Triangles MakeBox(double low, double high) {
   test::Triangles box;
@@ -99,12 +96,12 @@ TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
     bool hasFailed = true;
     for (int at = 0; hasFailed; at += 1 + at / 50, ++nbFailures) {
       HRESULT code = E_OUTOFMEMORY;
-      allocationsBeforeFailure = at;
+      test::allocationsBeforeFailure = at;
       try {
         code = run();
       } catch (const std::bad_alloc&) {
       }
-      hasFailed = std::exchange(allocationsBeforeFailure, -1) < 0;
+      hasFailed = test::allocationsBeforeFailure.exchange(-1) < 0;
       ASSERT_TRUE(hasFailed || SUCCEEDED(code)) << name;
       ASSERT_TRUE(isRight(FAILED(code))) << name << ", allocation " << at;
     }
@@ -113,15 +110,3 @@ TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
 }
 
 }  // namespace
-
-// Not inlined: the compiler would take `free` for the wrong partner of `new`.
-[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-  const bool fails = allocationsBeforeFailure >= 0 && allocationsBeforeFailure-- == 0;
-  return fails ? nullptr : std::malloc(size ? size : 1);
-}
-[[gnu::noinline]] void* operator new(std::size_t size) {
-  if (void* const block = operator new(size, std::nothrow)) return block;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }

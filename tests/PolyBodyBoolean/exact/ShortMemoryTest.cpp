@@ -1,20 +1,16 @@
-// This file replaces the allocator of the whole test program by one that can be told to fail.
+// Lets one allocation after the other fail.
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <cstdlib>
 #include <functional>
-#include <new>
 
 #include "Bodies.h"
 #include "PolyThreadLimit.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORPolyMeshTriangleMultiplicityLayer.h"
+#include "ShortMemory.h"
 
 namespace {
-
-std::atomic<int> allocationsBeforeFailure = -1;  ///< below 0: none fails
 
 /// Every number that can be read from the mesh.
 std::vector<double> Describe(const QORIPolyMesh& mesh) {
@@ -51,7 +47,7 @@ TEST(ExactBooleanInPlace, LeavesTheMeshAloneWhicheverAllocationFails) {
       const std::vector<double> before = Describe(*mesh);
       zul::SharedPtr<QORPolyBody> body;
       HRESULT code = E_OUTOFMEMORY;
-      allocationsBeforeFailure = nbFailures;
+      test::allocationsBeforeFailure = nbFailures;
       try {
         QORPolyExactBoolean3D oper;
         code = form == 0
@@ -60,7 +56,7 @@ TEST(ExactBooleanInPlace, LeavesTheMeshAloneWhicheverAllocationFails) {
                            : oper.RunEnvelopComputation(*mesh, &body);
       } catch (const std::bad_alloc&) {
       }
-      hasFailed = allocationsBeforeFailure.exchange(-1) < 0;
+      hasFailed = test::allocationsBeforeFailure.exchange(-1) < 0;
       ASSERT_TRUE(hasFailed || code == S_OK);
       ASSERT_EQ(FAILED(code), !body);
       ASSERT_EQ(FAILED(code), Describe(*mesh) == before) << "form " << form << ", allocation " << nbFailures;
@@ -86,12 +82,12 @@ TEST(ExactBooleanInPlace, AFailureEndsTheWholeEnvelope) {
   int nbFailures = 0;
   for (double at = 1; hasFailed; at *= 1.3, nbFailures += hasFailed) {
     HRESULT code = E_OUTOFMEMORY;
-    allocationsBeforeFailure = static_cast<int>(at);
+    test::allocationsBeforeFailure = static_cast<int>(at);
     try {
       code = QORPolyExactBoolean3D().RunEnvelopComputation(*mesh, nullptr);
     } catch (const std::bad_alloc&) {
     }
-    hasFailed = allocationsBeforeFailure.exchange(-1) < 0;
+    hasFailed = test::allocationsBeforeFailure.exchange(-1) < 0;
     ASSERT_EQ(code, hasFailed ? E_OUTOFMEMORY : S_OK) << at;
     ASSERT_EQ(hasFailed, Describe(*mesh) == before) << at;
   }
@@ -99,16 +95,3 @@ TEST(ExactBooleanInPlace, AFailureEndsTheWholeEnvelope) {
 }
 
 }  // namespace
-
-// Not inlined: the compiler would take `free` for the wrong partner of `new`.
-[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-  const bool fails =
-      allocationsBeforeFailure.load(std::memory_order_relaxed) >= 0 && allocationsBeforeFailure-- == 0;
-  return fails ? nullptr : std::malloc(size ? size : 1);
-}
-[[gnu::noinline]] void* operator new(std::size_t size) {
-  if (void* const block = operator new(size, std::nothrow)) return block;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
