@@ -67,10 +67,12 @@ class QORPolyGeoCheckSelfClearanceBridge final : public QORPolyBodySelfClearance
     });
   }
   int Progress(int done, int total) override {
-    int result = 0;
-    _observers.Tell([&](auto& observer) { result |= observer.Progress(done, total); });
-    return result;
+    _observers.Tell([&](auto& observer) { _isStopped |= observer.Progress(done, total) != 0; });
+    return _isStopped;
   }
+  /// Returns the code of a check, or E_ABORT after a stop: what has not been looked at is not known to be
+  /// sound.
+  HRESULT Judge(HRESULT result) const { return SUCCEEDED(result) && _isStopped ? E_ABORT : result; }
 
  private:
   void Log(const QORPolyFace* first, const QORPolyFace* second, int codeInFace, int codeBetween) {
@@ -87,6 +89,7 @@ class QORPolyGeoCheckSelfClearanceBridge final : public QORPolyBodySelfClearance
 
   QORPolyBodyGeoDiagnosis& _diagnosis;
   const Observers& _observers;
+  bool _isStopped = false;
 };
 
 /// Returns the diagnosis for findings with that tolerance. Findings with another one are no longer true and
@@ -239,7 +242,7 @@ HRESULT QORPolyBodyGeoChecker::CheckSelfIntersecting(QORPolyBody& body,
   check.RegisterObserver(bridge.get());
   check.SetProgressCallback(_progress.get());
   unsigned char intersects = 0;
-  const HRESULT result = check.Check(intersects);
+  const HRESULT result = bridge->Judge(check.Check(intersects));
   if (FAILED(result)) return result;
   if (intersects) diagnosis.LogError(Intersection);
   return EndProgress(intersects ? S_FALSE : S_OK);
@@ -256,7 +259,7 @@ HRESULT QORPolyBodyGeoChecker::CheckSelfIntersectingAndContact(QORPolyBody& body
   check.RegisterObserver(bridge.get());
   check.SetProgressCallback(_progress.get());
   unsigned char findings = 0;
-  const HRESULT result = check.Check(tolerance, findings);
+  const HRESULT result = bridge->Judge(check.Check(tolerance, findings));
   if (FAILED(result)) return result;
   if (findings & QORPolyIntersectionChecker::Intersection) diagnosis.LogError(Intersection);
   if (findings & QORPolyIntersectionChecker::TooClose) diagnosis.LogError(Contact);

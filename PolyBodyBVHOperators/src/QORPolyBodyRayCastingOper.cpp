@@ -44,7 +44,7 @@ HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QOR
   if (_observers) _observers->BeginCastRay(CheckPoint, origin, direction, radius, rayId);
   const HRESULT code = QORPolyBodyRayTreeSetDescent(*this, _scene->BorrowTree(), nullptr)
                            .Run(origin, direction, radius, rayId, result);
-  if (_observers) _observers->EndCastRay(CheckPoint, code, &result);
+  if (_observers) _observers->EndCastRay(CheckPoint, code, result.IsEmpty() ? nullptr : &result);
   return code;
 }
 
@@ -83,7 +83,7 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
   for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);
 
   if (SUCCEEDED(code)) results = QORPolyBodyRayCastingIntersections(std::move(hits));
-  if (_observers) _observers->EndCastMultipleRays(CheckPoint, code, &results);
+  if (_observers) _observers->EndCastMultipleRays(CheckPoint, code, SUCCEEDED(code) ? &results : nullptr);
   return code;
 }
 

@@ -31,7 +31,8 @@ class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
   virtual void SetTreeSet(QORBVHTreeSet*) {}
   virtual void SetNbThreads(int) {}
 
-  // Around each cast. The check point is always 0, and many rays have the id -1.
+  // Around each cast. The check point is always 0, and many rays have the id -1. The result is null if a
+  // single ray has hit nothing, or if casting many has failed.
   virtual void BeginCastRay(int /*checkPoint*/, const QORMathPoint& /*origin*/,
                             const QORMathVector& /*direction*/, double /*radius*/, int /*rayId*/) {}
   virtual void EndCastRay(int /*checkPoint*/, HRESULT, QORPolyBodyRayCastingIntersection* /*result*/) {}

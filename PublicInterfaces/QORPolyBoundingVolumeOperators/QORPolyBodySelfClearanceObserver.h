@@ -17,6 +17,7 @@ class QOR_EXPORT QORPolyBodySelfClearanceObserver : public QORPolyObserver<QORPo
   /// the points are the corners of the first and of the second.
   virtual void AddIntersection(QORCellId* firstFace, int firstTriangle, QORCellId* secondFace,
                                int secondTriangle, const QORListValQORMathPoint& points) = 0;
-  /// Anything but 0 stops the check.
+  /// Anything but 0 ends the check. It answers with what was found by then, or with E_ABORT if that is
+  /// nothing.
   virtual int Progress(int /*done*/, int /*total*/) { return 0; }
 };

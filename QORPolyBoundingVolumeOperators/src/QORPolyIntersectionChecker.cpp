@@ -215,6 +215,7 @@ class QORPolyIntersectionChecker::Examination {
     for (std::size_t i = 0; i < parts.size(); ++i) {
       for (const FoundPair& pair : parts[i]) Record(pair);
       if (!Advance(std::min(Stretch, couples.size() - i * Stretch))) return false;
+      if (_isEnough) break;
     }
     return true;
   }
@@ -240,8 +241,8 @@ class QORPolyIntersectionChecker::Examination {
     AddTriangles(pair, *_triangles);
   }
 
-  /// Returns true if nothing that is still to come can change the answer.
-  bool IsDecided() const { return _checker._options == AnyIntersection && _findings != 0; }
+  /// Returns true if nothing that is still to come can change the answer, or nobody wants to know it.
+  bool IsDecided() const { return _isEnough || (_checker._options == AnyIntersection && _findings != 0); }
 
   /// Returns true for a couple that needs no test: faces that touch or meet are close anyway.
   bool IsSettled(const Couple& couple) const {
@@ -249,13 +250,14 @@ class QORPolyIntersectionChecker::Examination {
     return data && (data->state == CoupleData::Touching || !(_checker._options & Outlines));
   }
 
-  /// Tells everybody that so many more couples are done. Returns false if somebody wants the check to stop.
+  /// Tells everybody that so many more couples are done. Returns false if the check has to be given up. An
+  /// observer that has seen enough ends it as well, but what was found by then is true, and is kept.
   bool Advance(std::size_t count) {
     _done += static_cast<int>(count);
-    bool goesOn = true;
     _checker._observers.Tell(
-        [&](auto& observer) { goesOn = goesOn && observer.Progress(_done, _total) == 0; });
-    return goesOn && (!_checker._progress || _checker._progress->SetProgress(_done, _total));
+        [&](auto& observer) { _isEnough = _isEnough || observer.Progress(_done, _total) != 0; });
+    if (_isEnough && _findings == 0) return false;  // "nothing found" would be a guess
+    return !_checker._progress || _checker._progress->SetProgress(_done, _total);
   }
 
   const QORPolyIntersectionChecker& _checker;
@@ -263,6 +265,7 @@ class QORPolyIntersectionChecker::Examination {
   std::optional<LargeFans> _fans;
   int _done = 0, _total;
   int _findings = 0;
+  bool _isEnough = false;  ///< an observer wants no more
   MapOfCouplesToData _states;
   FaceCouples _faceCouples;
   std::unique_ptr<QORPolyCurveFromBarsIterator> _curves;

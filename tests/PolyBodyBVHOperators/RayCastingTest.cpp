@@ -356,7 +356,9 @@ class Steering final : public QORPolyBodyRayCastingObserver {
   void EndCastMultipleRays(int, HRESULT, QORPolyBodyRayCastingIntersections* results) override {
     ended = results;
   }
+  void EndCastRay(int, HRESULT, QORPolyBodyRayCastingIntersection* result) override { hasHit = result; }
   QORPolyBodyRayCastingIntersections* ended = nullptr;
+  bool hasHit = false;
   int nbHits = 0;  // without a lock: calls never overlap
   int stopAt = -1;
 };
@@ -402,6 +404,11 @@ TEST(RayCasting, ObserversAndFiltersSteer) {
     caster.SetFilter(zul::MakeShared<OnlyOne>().get());
     ASSERT_EQ(caster.CastMultipleRays(origins, directions, results), S_OK);
     EXPECT_EQ(getNbHits(0), 2u);
+    QORPolyBodyRayCastingIntersection hits;
+    for (const double height : {0.6, 1.6}) {
+      ASSERT_EQ(caster.CastRay({-1, 0.3, height}, {1, 0, 0}, hits), S_OK);
+      EXPECT_EQ(observer->hasHit, height < 1);
+    }
     caster.SetFilter(zul::MakeShared<NoFace>().get());
     ASSERT_EQ(caster.CastMultipleRays(origins, directions, results), S_OK);
     EXPECT_EQ(results.GetNbOfRays(), 0);

@@ -463,6 +463,35 @@ TEST(SelfCheck, StopsWhenToldTo) {
     }
 }
 
+/// Has seen enough when it hears of the first intersection, or at once.
+class EasilyPleased final : public QORPolyBodySelfClearanceObserver {
+ public:
+  explicit EasilyPleased(bool wantsNothing) : _isPleased(wantsNothing) {}
+  void AddClearance(QORCellId*, int, const QORMathPoint&, QORCellId*, int, const QORMathPoint&,
+                    double) override {}
+  void AddIntersection(QORCellId*, int, QORCellId*, int, const QORListValQORMathPoint&) override {
+    _isPleased = true;
+  }
+  int Progress(int, int) override { return _isPleased; }
+
+ private:
+  bool _isPleased;
+};
+
+TEST(SelfCheck, AnObserverThatHasSeenEnoughGetsWhatWasFound) {
+  const auto body = test::MakeBody(test::Together({test::Sphere({}, 1, 32), test::Sphere({1, 0, 0}, 1, 32)}));
+  for (const bool atOnce : {false, true}) {
+    const auto observer = zul::MakeShared<EasilyPleased>(atOnce);
+    QORPolyBodySelfIntersector intersector(*body);
+    intersector.ComputeCurves();
+    intersector.RegisterObserver(observer.get());
+    unsigned char intersects = 0;
+    EXPECT_EQ(intersector.Check(intersects), atOnce ? E_ABORT : S_OK);
+    EXPECT_EQ(intersects, !atOnce);
+    EXPECT_EQ(intersector.GetCurves() != nullptr, !atOnce);
+  }
+}
+
 TEST(SelfCheck, LeavesOutFacesThatAreKnownToBeValid) {
   const auto body =
       test::MakeBody(test::Together({test::Box({0, 0, 0}, {2, 2, 2}), test::Box({1, 1, 1}, {3, 3, 3})}));
