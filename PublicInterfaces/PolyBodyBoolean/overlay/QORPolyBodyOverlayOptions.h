@@ -34,7 +34,7 @@ class QOR_EXPORT QORPolyBodyOverlayOptions {
   /// The operands are prepared before contacts are looked for.
   bool DoPreprocessing() const { return HasFlag(PreprocessingFlag); }
   void SetDoPreprocessing(bool on) { SetFlag(PreprocessingFlag, on); }
-  /// The operands are regularised once they agree.
+  /// The triangles that the cut has made stay as they are: tips that lie on each other are not merged.
   bool DoConformalRegularization() const { return HasFlag(ConformalRegularizationFlag); }
   void SetDoConformalRegularization(bool on) { SetFlag(ConformalRegularizationFlag, on); }
   /// On by default.
@@ -51,7 +51,7 @@ class QOR_EXPORT QORPolyBodyOverlayOptions {
   /// The meshes of the result are editable instead of frozen.
   bool DoBuildEditableResult() const { return HasFlag(EditableResultFlag); }
   void BuildEditableResult(bool on) { SetFlag(EditableResultFlag, on); }
-  /// The result body is regularised.
+  /// Changes nothing. `SetActivateRegularization` rids a tolerant result of tiny angles.
   bool DoBodyRegularization() const { return HasFlag(BodyRegularizationFlag); }
   void SetDoBodyRegularization(bool on) { SetFlag(BodyRegularizationFlag, on); }
   /// The result is checked and healed after the run.
