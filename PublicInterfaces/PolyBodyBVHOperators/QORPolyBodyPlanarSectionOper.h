@@ -19,8 +19,12 @@ class QORSoftwareConfiguration;
 
 /// Cuts a body, some surfaces or curves by planes.
 ///
-///     QORPolyBodyPlanarSectionOper oper(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating), *body);
-///     for (const QORMathPlane& plane : planes) oper.Run(plane, polygon, positions, surfaces);
+///     std::unique_ptr<QORPolyPolygon2D> section;
+///     std::unique_ptr<QORPolyPolygonVertex3DPositionLayer> positions;
+///     std::unique_ptr<QORPolyPolygonBarSurfaceLayer> surfaces;
+///     QORPolyBodyPlanarSectionOper oper(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating), body);
+///     for (const QORMathPlane& level : planes)
+///       if (oper.Run(level, section, positions, surfaces) == S_OK) use(*section);
 ///
 /// The section is a planar graph in the plane's own coordinates (u, v). Of a solid it holds all regions that
 /// the closed body has in common with the plane, also where the plane runs along faces: the faces of the

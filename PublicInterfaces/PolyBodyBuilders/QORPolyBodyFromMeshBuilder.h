@@ -7,8 +7,7 @@ class QORPolyBodyGeometryLayer;
 /// Makes a body of a plain triangle mesh, or of loose triangles: finds the faces in it, and the edges and
 /// vertices where they meet or end.
 ///
-///     zul::SharedPtr<QORPolyBody> body;
-///     if (FAILED(QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*mesh, body))) ...
+///     const auto body = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(mesh);
 class QOR_EXPORT QORPolyBodyFromMeshBuilder {
  public:
   enum Mode {

@@ -8,6 +8,7 @@ class QORPolyBarsSpatialPartitionOper;
 /// operations gather the vertices that belong at one place in nodes and move them there; `Close` makes one
 /// vertex of each node.
 ///
+///     QORPolyDecoMeshBarsZipper zipper(&bars, &topology);
 ///     zipper.CreateLinksUsingPolyVertices(tolerance);  // corners
 ///     zipper.CreateLinksForHoleVerticesSamePos();      // what fits already
 ///     zipper.CreateRemainingLinks(tolerance);          // the seams between them

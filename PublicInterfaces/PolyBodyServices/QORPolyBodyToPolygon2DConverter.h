@@ -14,7 +14,7 @@
 /// Projects faces and wires onto a plane, as planar graphs in the plane's own coordinates.
 ///
 ///     std::unique_ptr<QORPolyPolygon2D> shadow;
-///     QORPolyBodyToPolygon2DConverter().Project(*body->GetFace(1), shadow, plane);
+///     QORPolyBodyToPolygon2DConverter().Project(*body.GetFace(1), shadow, plane);
 ///
 /// A face becomes the regions around which its projected border winds: all that it covers, unless it is
 /// folded over in that direction. A closed face has no border and gives nothing.

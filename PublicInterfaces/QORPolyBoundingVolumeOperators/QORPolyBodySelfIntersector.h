@@ -5,7 +5,7 @@
 /// Tells whether a body meets itself elsewhere than where its triangles are joined.
 ///
 ///     unsigned char intersects = 0;
-///     QORPolyBodySelfIntersector(*body).Check(intersects);
+///     QORPolyBodySelfIntersector(body).Check(intersects);
 class QOR_EXPORT QORPolyBodySelfIntersector : public QORPolyBodySelfCheck {
  public:
   explicit QORPolyBodySelfIntersector(QORPolyBody& body,

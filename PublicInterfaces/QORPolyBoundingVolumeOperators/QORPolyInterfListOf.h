@@ -8,9 +8,9 @@
 
 /// A QORPolyTypedInterferenceList that gives its interferences as what they are:
 ///
-///     const QORPolyClashInterfList clashes(*list);
+///     const QORPolyClashInterfList clashes(interferences);
 ///     for (auto clash = clashes.GetIterator(); !clash.End(); ++clash)
-///       volume += (*clash)->GetIntersectionVolume();
+///     use((*clash)->GetIntersectionVolume());
 template <class Interference>
 class QORPolyInterfListOf : public QORPolyRefCounted {
  public:

@@ -14,8 +14,9 @@
 /// then, on request, for what is too close. What neighbours have in common, a corner or a bar that is one in
 /// the body, is no intersection, and neighbours are never too close.
 ///
-///     QORPolyBVHDescentSelf descent(*tree);
-///     const int findings = QORPolyIntersectionChecker(descent.GetCouples(), tolerance).Check();
+///     QORPolyBVHDescentSelf descent(tree);
+///     const int findings = QORPolyIntersectionChecker(descent.FindCouples(),
+///     QORGetDefaultTolerance()).Check();
 ///
 /// Whether triangles meet is decided exactly, by their coordinates alone.
 class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {

@@ -9,7 +9,7 @@
 
 /// Base of the observers of one kind of operator:
 ///
-///     class MyObserver : public QORPolyObserver<MyObserver> { ... };
+///     class MyObserver : public QORPolyObserver<MyObserver> {};
 ///
 /// Observers can be linked to a chain, in which each holds the next one; what an operator tells one of them
 /// it tells those behind it as well. An observer is in one chain at most, but may be registered with any

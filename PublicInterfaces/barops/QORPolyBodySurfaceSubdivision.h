@@ -10,7 +10,8 @@ class QORIPolyBodySurfaceSubdivisionImpl;
 /// Refines the meshes of a body in place, in the way that the kind of its input chooses. It holds a reference
 /// on all that the input names.
 ///
-///     QORPolyBodySurfaceSubdivision(QORPolyBodySurfaceSubdivision::SubdivInput<0>{2, nullptr}).Run(body);
+///     using Input = QORPolyBodySurfaceSubdivision::SubdivInput<0>;
+///     QORPolyBodySurfaceSubdivision(Input{2, nullptr}).Run(body);
 class QOR_EXPORT QORPolyBodySurfaceSubdivision {
  public:
   /// 0: splits every triangle in four. 1: splits bars down to a length. 2: splits bars as the caller says.

@@ -6,7 +6,11 @@
 
 /// Tests pairs of nodes, which a descent of the caller's own has found, for a clash of their triangles:
 ///
+///     QORPolyBVHNodePairStack pairs;  // push what the descent finds
+///     QORPolyBVHClashOper oper;
 ///     oper.SetOperands(pairs);
+///     std::unique_ptr<QORIPolyCurveIterator> curves;
+///     QORPolyBodySimpleClashOper::ClashStatus status;
 ///     oper.Run(QORPolyBodySimpleClashOper::AllCurves, curves, status);
 ///
 /// QORPolyBodySimpleClashOper finds the pairs of two bodies by itself.

@@ -7,11 +7,14 @@
 
 /// Tests pairs of nodes for a clash while the caller still looks for more of them:
 ///
+///     QORPolyBVHNodePairStack pairs;
+///     QORPolyBVHMultiThreadClashOper oper;
 ///     oper.Run(QORPolyBodySimpleClashOper::AllCurves, pairs, 8);
-///     // pairs.Push(...) for each pair, then
+///     // Push each pair as soon as it is found.
 ///     pairs.SetFinish();
 ///     oper.Join();
-///     curves = oper.GetResult(status);
+///     QORPolyBodySimpleClashOper::ClashStatus status;
+///     const auto curves = oper.GetResult(status);
 class QOR_EXPORT QORPolyBVHMultiThreadClashOper {
  public:
   using ClashMode = QORPolyBodySimpleClashOper::ClashMode;

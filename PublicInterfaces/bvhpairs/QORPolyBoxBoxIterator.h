@@ -7,8 +7,10 @@
 
 /// Walk over the pairs of boxes, one from each of two lists, that come within a tolerance of each other:
 ///
-///     for (QORPolyBoxBoxIterator pair(first, second, tolerance); !pair.IsDone(); pair.Next())
+///     for (QORPolyBoxBoxIterator pair(boxes, otherBoxes, tolerance); !pair.IsDone(); pair.Next()) {
+///       int i, j;
 ///       pair.GetCurrentPair(i, j);
+///     }
 ///
 /// Each pair comes once, in the order of the first list, then of the second. Where more than 500 boxes lie
 /// near the other list, they are sorted into cells, and the pairs come cell by cell.

@@ -15,9 +15,10 @@ class QORPolyBodyCopierIndicesObserver;
 ///
 ///     zul::SharedPtr<QORPolyBody> copy;
 ///     QORMapOfPtrToPtr cells;
-///     const auto computer = QORPolyBodySimplifiedParamSubdivComputer::Create(mapping, initClone, copy,
-///     cells); QORPolyBodySurfaceSubdivision(QORPolyBodySurfaceSubdivision::SubdivInput<0>{3,
-///     computer.get()}).Run(*copy);
+///     using Computer = QORPolyBodySimplifiedParamSubdivComputer;
+///     const auto computer = Computer::Create(&mapping, &evaluation, copy, cells);
+///     using Input = QORPolyBodySurfaceSubdivision::SubdivInput<0>;
+///     QORPolyBodySurfaceSubdivision(Input{3, computer.get()}).Run(*copy);
 ///
 /// It serves one subdivision. Normals and texture coordinates are interpolated.
 class QOR_EXPORT QORPolyBodySimplifiedParamSubdivComputer

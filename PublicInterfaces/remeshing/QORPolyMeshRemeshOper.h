@@ -11,8 +11,8 @@ class QORIPolyMesh;
 /// base mesh (see QORPolyMeshDecimatorForRemeshingOper), splits that in four a number of times, and brings
 /// the new vertices back onto the input, with flips and smoothing in between.
 ///
-///     const auto copy = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(mesh));
-///     QORPolyMeshRemeshOper oper(mesh);
+///     const auto copy = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(&mesh));
+///     QORPolyMeshRemeshOper oper(&mesh);
 ///     oper.referenceMesh = copy.get();
 ///     oper.SetLevelOfSubdivision(3);
 ///     oper.Run();

@@ -15,9 +15,10 @@ class QORPolyBodyNaryObserver;
 /// their own.
 ///
 ///     QORPolyBodyCellContactOperator contacts(QORPolyBodyCellContactOptions(QORGetDefaultTolerance(), {}));
+///     const QORPolyBodyOperandInfo operands[] = {{&a, nullptr, 0}, {&b, &placement, 1}};
 ///     if (SUCCEEDED(contacts.ComputeContacts(operands)))
 ///       contacts.GetCellContact([&](const QORPolyBodyCellContact::CellContact& contact) {
-///         ...
+///         use(contact);
 ///         return S_OK;
 ///       });
 ///

@@ -16,7 +16,7 @@ class QORPolyBodyNaryObserver;
 ///
 ///     QORPolyBodyCombine combine;
 ///     if (SUCCEEDED(combine.Run(solid, nullptr, sheet, &placement)))
-///       below = combine.GetResult(nullptr, QORPolyBodyCombine::eLHSLHS);
+///       result = combine.GetResult(nullptr, QORPolyBodyCombine::eLHSLHS);
 ///
 /// The result is a solid when both operands are, or when it takes the part of a surface that lies inside a
 /// solid. A surface has to cut right through the other operand. It says nothing about the sides of what does

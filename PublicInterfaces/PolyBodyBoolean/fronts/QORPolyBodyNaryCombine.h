@@ -14,11 +14,11 @@ class QORProgressCallback;
 /// The union of any number of bodies.
 ///
 ///     QORPolyBodyNaryCombine::Options options;
-///     options.SetSoftwareConfiguration(latest.get());
+///     options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
 ///     QORPolyBodyNaryCombine combine;
 ///     combine.SetOptions(options);
 ///     for (const auto& part : parts) combine.AddPolyBody(*part, nullptr);
-///     if (SUCCEEDED(combine.Run())) whole = combine.GetResult();
+///     if (SUCCEEDED(combine.Run())) result = combine.GetResult();
 ///
 /// At the latest behaviour level all bodies are cut along each other at once. Below it they are added to the
 /// result one by one, which takes time in proportion to the square of their number; at the lowest levels, and

@@ -17,7 +17,7 @@ class QORProgressCallback;
 ///
 ///     QORPolyBodySplitter splitter;
 ///     if (SUCCEEDED(splitter.Run(solid, nullptr, sheet, &placement, 0)))
-///       below = splitter.GetResult(nullptr, QORPolyBodySplitter::eLHS, 0);
+///       result = splitter.GetResult(nullptr, QORPolyBodySplitter::eLHS, 0);
 ///
 /// Both may be solids or surfaces. With a tolerance a surface can also be split along a wire. A piece of a
 /// solid is closed by the part of the tool that lies in it. The operands are never changed, and results stand

@@ -16,8 +16,7 @@ class QORProgressCallback;
 /// Union, intersection and subtraction of two bodies that keep their faces, edges and vertices.
 ///
 ///     QORPolyBody* result = nullptr;
-///     HRESULT code = QORPolyBodyBoolean().Run(a, nullptr, b, &placement, QORPolyBoolean::eBooleanUnion,
-///     result);
+///     QORPolyBodyBoolean().Run(a, nullptr, b, &placement, QORPolyBoolean::eBooleanUnion, result);
 ///
 /// Both operands are solids, or the first is a surface of which the part inside (intersection) or outside
 /// (subtraction) of the second is wanted. They are never changed. Each connected piece of an operand's face

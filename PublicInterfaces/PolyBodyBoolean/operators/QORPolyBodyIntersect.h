@@ -13,6 +13,7 @@ class QORPolyBodyNaryObserver;
 /// The curves along which two bodies meet, as a body of edges and vertices.
 ///
 ///     QORPolyBodyIntersect intersect;
+///     QORPolyBody* curves = nullptr;
 ///     if (SUCCEEDED(intersect.Run(a, nullptr, b, &placement, false))) intersect.GetResult(curves, nullptr);
 ///
 /// An edge lies on one cell of each body; a closed curve is cut into two. Between faces it runs along the

@@ -16,8 +16,9 @@ class QORPolyBodyNaryObserver;
 ///     options.SetOverlayingTolerance(0.01);
 ///     QORPolyBodyNaryJoin join;
 ///     join.SetOptions(options);
-///     for (const QORPolyBody* sheet : sheets) join.AddPolyBody(*sheet, nullptr);
-///     if (SUCCEEDED(join.Run())) join.GetResult(result);
+///     for (const auto& part : parts) join.AddPolyBody(*part, nullptr);
+///     QORPolyBody* shell = nullptr;
+///     if (SUCCEEDED(join.Run())) join.GetResult(shell);
 ///
 /// Each seam becomes one edge. One of its two borders moves onto the other, and both get the other's
 /// vertices. Faces that hang together turn like the first of them, so a closed shell may come out inside out.

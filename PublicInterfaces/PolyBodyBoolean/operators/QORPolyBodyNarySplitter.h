@@ -16,10 +16,10 @@ class QORProgressCallback;
 /// piece; neighbouring pieces share the faces between them.
 ///
 ///     QORPolyBodyNarySplitter splitter;
-///     splitter.SetOptions(QORPolyBodyNarySplitter::Options(tolerance));
+///     splitter.SetOptions(QORPolyBodyNarySplitter::Options(QORGetDefaultTolerance()));
 ///     splitter.SetOperandToSplit(solid, nullptr, 0);
 ///     splitter.AddSplitterOperand(sheet, &placement, 1);
-///     if (SUCCEEDED(splitter.Run())) pieces = splitter.GetResult();
+///     if (SUCCEEDED(splitter.Run())) result = splitter.GetResult();
 ///
 /// What does not divide is dropped: the splitters outside the solid, and sheets that end inside it. A piece
 /// that is thinner than twice the tolerance goes to a neighbour. The operands are never changed, and the

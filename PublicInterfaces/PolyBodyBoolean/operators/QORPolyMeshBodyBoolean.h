@@ -10,8 +10,8 @@ class QORIPolyMesh;
 ///
 ///     QORPolyMeshBodyBoolean boolean;
 ///     QORIPolyMesh* result = nullptr;
-///     if (SUCCEEDED(boolean.Run(a, nullptr, b, &placement))) boolean.GetResult(result,
-///     QORPolyBoolean::eBooleanUnion);
+///     if (SUCCEEDED(boolean.Run(mesh, nullptr, otherMesh, &placement)))
+///       boolean.GetResult(result, QORPolyBoolean::eBooleanUnion);
 class QOR_EXPORT QORPolyMeshBodyBoolean {
  public:
   /// The default options with filtering off, and this overlaying tolerance.

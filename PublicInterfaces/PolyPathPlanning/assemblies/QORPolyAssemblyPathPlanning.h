@@ -26,7 +26,8 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningClashCallback {
 /// A part that has to move through a scene. Make one of the four kinds, give it an interference operator and
 /// limits, and hand its checker to a solver:
 ///
-///     QORPolyAssemblyPathPlanning3D problem(scene, part, seed, 0);
+///     QORPolyInterfClashOper clash;
+///     QORPolyAssemblyPathPlanning3D problem(scene, moving, 1, {});
 ///     problem.SetClashSolver(&clash);
 ///     QORPolyPathPlanningSolver solver(problem.GetChecker());
 ///

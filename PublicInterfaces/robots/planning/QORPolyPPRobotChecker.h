@@ -14,7 +14,7 @@
 /// against the scene and then among the bodies. Any record of a pass is a `Clash`.
 ///
 ///     const auto checker = zul::MakeShared<QORPolyPPRobotChecker>(robot);
-///     checker->SetScene(&cell);
+///     checker->SetScene(&scene);
 ///     checker->AddSceneRobotInterferenceOperator(QORPolyPPRobotChecker::BuildClashPass());
 ///
 /// The step is 10 times the precision factor, which starts at 1. `SetDistanceScale` also replaces the

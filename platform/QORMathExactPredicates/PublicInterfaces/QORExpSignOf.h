@@ -12,7 +12,7 @@ constexpr int QORExpIntervalSign(const QORExpInterval& value) {
 
 /// Exact sign of an expression in doubles, written once for any type of number, with +, - and *:
 ///
-///     QORExpSignOf([&]<class Number>() { return Number(a) * Number(b) - Number(c); })
+///     QORExpSignOf([&]<class Number>() { return Number(x) * Number(y) - Number(z); });
 ///
 /// Intervals decide nearly every sign, exact numbers the rest.
 template <class Expression>

@@ -64,7 +64,7 @@ class QOR_EXPORT QORIPolyCurve : public QORIPolyObject {
 
 /// Walk along a curve, from its first vertex to its last. Use it as a local object or as a range:
 ///
-///     for (int vertex : QORPolyCurveVertexIterator(curve)) ...
+///     for (int vertex : QORPolyCurveVertexIterator(curve)) use(vertex);
 class QORPolyCurveVertexIterator {
  public:
   explicit QORPolyCurveVertexIterator(const QORIPolyCurve& curve) : _curve(&curve) { Begin(); }

@@ -7,7 +7,7 @@
 
 /// Walk over the layers of a mesh, a curve or a body. Use it as a local object, or as a range:
 ///
-///     for (QORIPolyLayer& layer : layers) ...
+///     for (QORIPolyLayer& layer : layers) use(layer);
 ///
 /// It keeps no reference: the list that it is made from has to outlive it.
 class QORIPolyLayerIterator {

@@ -8,7 +8,7 @@
 /// Walk over the vertices or triangles of a mesh in ascending number. The end is fixed when the walk starts,
 /// so edits on the way are harmless. Use it as a counted iterator, as a local object, or as a range:
 ///
-///     for (int triangle : QORIPolyMeshTriangleIterator(mesh)) ...
+///     for (int triangle : QORIPolyMeshTriangleIterator(mesh)) use(triangle);
 ///
 /// `NextTS` deals the elements out to several threads; keep to either that or the others.
 template <int (QORIPolyMesh::*NbSlots)() const, int (QORIPolyMesh::*InSlot)(int) const>
