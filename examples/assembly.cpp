@@ -1,10 +1,3 @@
-// Finds a way for a part through a scene.
-//
-//   assembly SCENE PART DX DY DZ SECONDS
-//
-// The part starts where its file has it and has to arrive shifted by (DX, DY, DZ). It may turn on the way.
-// Each line of the output is a placement that is free: the three rows of its 3 x 4 matrix.
-
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -21,6 +14,14 @@
 #include "QORZULOutput.h"
 
 namespace {
+
+constexpr char Help[] = R"(assembly SCENE PART DX DY DZ SECONDS
+
+Finds a way for a part through a scene. The part starts where its file has it and has to arrive
+shifted by (DX, DY, DZ), in the unit of the files. It may turn on the way. The search ends after so
+many SECONDS, any number above 0.
+
+Each line of the output is a placement that is free: the three rows of its 3 x 4 matrix.)";
 
 /// A clash needs triangles only, so the whole mesh is one face. Gives the box of the mesh.
 QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
@@ -130,6 +131,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  return RunProgram(argc, argv, "assembly SCENE PART DX DY DZ SECONDS", Run);
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

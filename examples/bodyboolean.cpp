@@ -1,15 +1,3 @@
-// bodyboolean A.obj OPERATION B.obj [RESULT.obj] [--tolerance T] [--level L]
-//
-// Combines two solids as bodies with faces, edges and vertices, prints what came out and writes it. OPERATION
-// is union, intersection or difference; the files are OBJ or OFF. The faces of the operands are the planes,
-// cylinders, cones, spheres and free forms that are found in the meshes. Faces, edges and vertices that are
-// closer than T become one. If that fails, as it may where the solids have detail of the size of T, a smaller
-// tolerance is tried, and the program says so. L is the level of behaviour, from 0 to 32767; without it, that
-// is 0 for an exact boolean and the latest one for a tolerant boolean. From 240 on, vertices that the shape
-// does not need are removed. Choose such a level when a result with curved faces is to be combined again:
-// where triangles are cut, new vertices lie beside the curve, so that a bore would be taken for free forms
-// and narrow planes.
-
 #include <cmath>
 #include <cstdio>
 #include <iterator>
@@ -24,6 +12,22 @@
 #include "QORSoftwareConfiguration.h"
 
 namespace {
+
+constexpr char Help[] = R"(bodyboolean A OPERATION B [RESULT] [--tolerance T] [--level L]
+
+Combines two solids as bodies with faces, edges and vertices, prints what came out and writes it.
+OPERATION is union, intersection or difference; the files are OBJ or OFF. The faces of the operands
+are the planes, cylinders, cones, spheres and free forms that are found in the meshes.
+
+T is a length above 0: faces, edges and vertices that are closer than T become one. If that fails,
+as it may where the solids have detail of the size of T, a smaller tolerance is tried, and the
+program says so.
+
+L is the level of behaviour, from 0 to 32767; without it, that is 0 for an exact boolean and the
+latest one for a tolerant boolean. From 240 on, vertices that the shape does not need are removed.
+Choose such a level when a result with curved faces is to be combined again: where triangles are
+cut, new vertices lie beside the curve, so that a bore would be taken for free forms and narrow
+planes.)";
 
 using BodyPtr = zul::SharedPtr<QORPolyBody>;
 
@@ -99,8 +103,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  return RunProgram(
-      argc, argv,
-      "bodyboolean A.obj union|intersection|difference B.obj [RESULT.obj] [--tolerance T] [--level L]", Run);
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

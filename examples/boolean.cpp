@@ -1,10 +1,3 @@
-// boolean A.obj OPERATION B.obj [RESULT.obj]
-//
-// Combines two closed triangle meshes exactly, prints what came out and writes it. OPERATION is union,
-// intersection, difference or symmetric; the files are OBJ or OFF. A mesh may cross itself and have any
-// number of shells: a place is inside when the mesh encloses it at least once, with its normals pointing
-// away.
-
 #include <map>
 #include <stdexcept>
 #include <string>
@@ -14,6 +7,13 @@
 #include "QORPolyExactBoolean3D.h"
 
 namespace {
+
+constexpr char Help[] = R"(boolean A OPERATION B [RESULT]
+
+Combines two closed triangle meshes exactly, prints what came out and writes it. OPERATION is union,
+intersection, difference or symmetric; the files are OBJ or OFF. A mesh may cross itself and have
+any number of shells: a place is inside when the mesh encloses it at least once, with its normals
+pointing away.)";
 
 using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
 
@@ -57,7 +57,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  return RunProgram(argc, argv, "boolean A.obj union|intersection|difference|symmetric B.obj [RESULT.obj]",
-                    Run);
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,9 +1,3 @@
-// Takes the ragged border between the triangles of a mesh that lie above a height and those below it, pulls
-// it taut towards that level, and cuts the mesh into faces along it. The picture shows the mesh from the
-// front, with the border before in red and after in blue.
-//
-//   borders MESH HEIGHT PICTURE.svg
-
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -22,6 +16,14 @@
 #include "QORZULOutput.h"
 
 namespace {
+
+constexpr char Help[] = R"(borders MESH HEIGHT PICTURE.svg
+
+Takes the ragged border between the triangles of a mesh that lie above a height and those below it,
+pulls it taut towards that level, and cuts the mesh into faces along it. HEIGHT is a z in the unit
+of the file.
+
+The picture shows the mesh from the front, with the border before in red and after in blue.)";
 
 using Line = std::vector<QORMathPoint>;
 
@@ -151,4 +153,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "borders MESH HEIGHT PICTURE.svg", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

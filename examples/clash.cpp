@@ -1,7 +1,3 @@
-// Tells whether two bodies meet, and along which curves, or whether one lies inside the other.
-//
-//   clash FIRST SECOND [X Y Z]     moves the second body by (X, Y, Z) first
-
 #include <algorithm>
 #include <cstdio>
 #include <vector>
@@ -17,6 +13,11 @@
 #include "QORPolyFace.h"
 
 namespace {
+
+constexpr char Help[] = R"(clash FIRST SECOND [X Y Z]
+
+Tells whether two bodies meet, and along which curves, or whether one lies inside the other. The
+second body is moved by (X, Y, Z) first. The files are OBJ or OFF.)";
 
 double GetLength(const QORIPolyCurve& curve) {
   std::vector<QORMathPoint> points;
@@ -82,4 +83,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "clash FIRST SECOND [X Y Z]", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

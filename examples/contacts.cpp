@@ -1,7 +1,3 @@
-// Tells which parts of an assembly touch, and over what area.
-//
-//   contacts FILE...     each file is one part; they are numbered from 1
-
 #include <cstdio>
 #include <map>
 #include <utility>
@@ -14,6 +10,11 @@
 #include "QORPolyBodyCellContactOperator.h"
 
 namespace {
+
+constexpr char Help[] = R"(contacts FILE...
+
+Tells which parts of an assembly touch, and over what area. Each file, OBJ or OFF, is one part; they
+are numbered from 1.)";
 
 using Contact = QORPolyBodyCellContact::CellContact;
 
@@ -63,4 +64,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "contacts FILE...", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

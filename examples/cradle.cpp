@@ -1,9 +1,3 @@
-// Makes a block in which a scanned part lies with a gap all around, up to half its height. Each operator
-// works on the result of the one before: the scan is healed, decimated and grown by the gap, that is cut out
-// of a block, and the cradle is checked against the part and measured.
-//
-//   cradle SCAN RESULT GAP
-
 #include <cstdio>
 #include <stdexcept>
 
@@ -19,6 +13,14 @@
 #include "QORPolyInterfClashClearanceOper.h"
 
 namespace {
+
+constexpr char Help[] = R"(cradle SCAN RESULT GAP
+
+Makes a block in which a scanned part lies with a gap all around, up to half its height. GAP is a
+length above 0 in the unit of the file.
+
+Each operator works on the result of the one before: the scan is healed, decimated and grown by the
+gap, that is cut out of a block, and the cradle is checked against the part and measured.)";
 
 using Body = zul::SharedPtr<QORPolyBody>;
 
@@ -140,4 +142,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "cradle SCAN RESULT GAP", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

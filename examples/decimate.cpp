@@ -1,8 +1,3 @@
-// Leaves fewer triangles for the same shape: as many as a share of them (0.1 is a tenth), or as few as a
-// deviation of the surface allows. With both, whichever is reached first ends it.
-//
-//   decimate MESH RESULT [SHARE] [--deviation LENGTH]
-
 #include <algorithm>
 #include <cstdio>
 #include <optional>
@@ -16,6 +11,12 @@
 #include "QORPolyBodyQueries.h"
 
 namespace {
+
+constexpr char Help[] = R"(decimate MESH RESULT [SHARE] [--deviation LENGTH]
+
+Leaves fewer triangles for the same shape: as many as a SHARE of them, above 0 and at most 1, or as
+few as a deviation of the surface allows, a LENGTH above 0 in the unit of the file. With both,
+whichever is reached first ends it.)";
 
 constexpr double AnyDeviation = QORMathInfinite;
 
@@ -82,6 +83,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  return RunProgram(argc, argv, "decimate MESH RESULT [SHARE] [--deviation LENGTH]", Run);
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

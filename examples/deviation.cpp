@@ -1,8 +1,3 @@
-// Compares a measured part with its model: each point of the first mesh is coloured by how far it is from the
-// body of the second one, blue inside, white on the surface, red outside.
-//
-//   deviation MEASURED MODEL PICTURE.ply
-
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -16,6 +11,12 @@
 #include "QORPolyDeviation.h"
 
 namespace {
+
+constexpr char Help[] = R"(deviation MEASURED MODEL PICTURE.ply
+
+Compares a measured part with its model: each point of the first mesh is coloured by how far it is
+from the body of the second one, blue inside, white on the surface, red outside. The files are OBJ
+or OFF, in the same unit.)";
 
 void Write(const Mesh& mesh, const QORPolyDeviationMap& deviations, double largest,
            const std::string& fileName) {
@@ -62,6 +63,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  return RunProgram(argc, argv, "deviation MEASURED MODEL PICTURE.ply", Run);
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,8 +1,3 @@
-// Reads bodies from mesh files and tells which faces are in them: planes, cylinders, cones, balls, free
-// forms.
-//
-//   faces FILE...
-
 #include <cstdio>
 #include <numbers>
 
@@ -13,6 +8,11 @@
 #include "QORPolyBodyQueries.h"
 
 namespace {
+
+constexpr char Help[] = R"(faces FILE...
+
+Reads bodies from OBJ or OFF files and tells which faces are in them: planes, cylinders, cones,
+balls, free forms.)";
 
 void Print(const QORPolyGeometricForm& form) {
   const QORMathVector& d = form.direction;
@@ -68,4 +68,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "faces FILE...", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,13 +1,3 @@
-// Closes the holes of a mesh and keeps all its triangles.
-//
-//   fillholes IN RESULT
-//
-// A hole in a curved surface gets a patch from the advancing front, which continues the surface. A hole with
-// a flat rim in a plane or behind a sharp edge gets a lid from the checked editor. All goes through the
-// editor, which refuses what would cross the surface; a hole then gets the other filler, next a tauter patch,
-// and then one on the points of its rim alone. Only when all that fails is a patch kept that crosses
-// something, if possible only other pieces of the surface, and the program says so.
-
 #include <cstdio>
 #include <numeric>
 
@@ -21,6 +11,17 @@
 #include "QORTolerance.h"
 
 namespace {
+
+constexpr char Help[] = R"(fillholes IN RESULT
+
+Closes the holes of a mesh and keeps all its triangles.
+
+A hole in a curved surface gets a patch from the advancing front, which continues the surface. A
+hole with a flat rim in a plane or behind a sharp edge gets a lid from the checked editor. All goes
+through the editor, which refuses what would cross the surface; a hole then gets the other filler,
+next a tauter patch, and then one on the points of its rim alone. Only when all that fails is a
+patch kept that crosses something, if possible only other pieces of the surface, and the program
+says so.)";
 
 /// How a patch is faired: as a thin plate that continues the surface, or as a membrane that spans the rim.
 enum class Fairing { Plate, Membrane };
@@ -198,4 +199,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "fillholes IN RESULT", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

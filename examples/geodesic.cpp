@@ -1,8 +1,3 @@
-// Finds the shortest way over the surface of a body from a mesh file, between the vertices nearest to two
-// points, and prints it as a line in an OBJ file.
-//
-//   geodesic FILE X Y Z X Y Z > way.obj
-
 #include <cmath>
 #include <cstdio>
 #include <stdexcept>
@@ -16,6 +11,11 @@
 #include "QORPolyCellQueries.h"
 
 namespace {
+
+constexpr char Help[] = R"(geodesic FILE X Y Z X Y Z > way.obj
+
+Finds the shortest way over the surface of a body, between the vertices nearest to two points, and
+prints it as a line in an OBJ file.)";
 
 QORPolyCellPoint FindNearestVertex(const QORPolyBody& body, const QORMathPoint& wanted) {
   QORPolyCellPoint nearest;
@@ -72,4 +72,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "geodesic FILE X Y Z X Y Z", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

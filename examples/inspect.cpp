@@ -1,7 +1,3 @@
-// Tells whether the body in a mesh file is sound, and what is wrong with it.
-//
-//   inspect FILE [TOLERANCE]      also looks for places that are closer together than the tolerance
-
 #include <cstdio>
 #include <map>
 #include <stdexcept>
@@ -17,6 +13,11 @@
 #include "QORPolyBodyToQORBodyChecker.h"
 
 namespace {
+
+constexpr char Help[] = R"(inspect FILE [TOLERANCE]
+
+Tells whether the body in a mesh file is sound, and what is wrong with it. With a TOLERANCE, a
+length above 0 in the unit of the file, it also looks for places that are closer together than that.)";
 
 const char* Say(HRESULT answer) { return answer == S_OK ? "yes" : answer == S_FALSE ? "no" : "unknown"; }
 
@@ -78,4 +79,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "inspect FILE [TOLERANCE]", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,8 +1,3 @@
-// Tells which parts of an assembly clash, which touch, and which of the others come too near to each other. A
-// part that lies inside the material of another one clashes with it.
-//
-//   interfere [--clearance D] FILE...     each file is one part; they are numbered from 1
-
 #include <cstdio>
 #include <stdexcept>
 #include <vector>
@@ -14,6 +9,12 @@
 #include "QORPolyInterfClashContactClearanceOper.h"
 
 namespace {
+
+constexpr char Help[] = R"(interfere [--clearance D] FILE...
+
+Tells which parts of an assembly clash, which touch, and which of the others are closer than D to
+each other. A part that lies inside the material of another one clashes with it. Each file, OBJ or
+OFF, is one part; they are numbered from 1.)";
 
 /// Only triangles matter here, so one face is enough, and the mesh may be open or cross itself.
 zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
@@ -64,4 +65,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "interfere [--clearance D] FILE...", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,8 +1,3 @@
-// join TOLERANCE RESULT.obj PART.obj...
-//
-// Sews sheets into one body: borders that lie within the tolerance of each other become one edge, and the
-// sheets are turned alike. A file may hold several sheets. The files are OBJ or OFF.
-
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
@@ -17,6 +12,12 @@
 #include "QORZULOverlayLevels.h"
 
 namespace {
+
+constexpr char Help[] = R"(join TOLERANCE RESULT PART...
+
+Sews sheets into one body: borders that lie within the tolerance of each other become one edge, and
+the sheets are turned alike. TOLERANCE is a length in the unit of the files, at least 0. A file, OBJ
+or OFF, may hold several sheets.)";
 
 using BodyPtr = zul::SharedPtr<QORPolyBody>;
 
@@ -61,6 +62,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  return RunProgram(argc, argv, "join TOLERANCE RESULT.obj PART.obj...", Run);
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,7 +1,3 @@
-// Reads bodies from mesh files and prints how large they are; of two bodies also how far they are apart.
-//
-//   measure FILE [FILE]
-
 #include <cmath>
 #include <cstdio>
 
@@ -14,6 +10,11 @@
 #include "QORPolyBodyVolume.h"
 
 namespace {
+
+constexpr char Help[] = R"(measure FILE [FILE]
+
+Reads bodies from OBJ or OFF files and prints how large they are; of two bodies also how far they
+are apart.)";
 
 void PrintSize(const char* fileName, const QORPolyBody& body) {
   QORMathPoint center;
@@ -63,4 +64,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "measure FILE [FILE]", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,9 +1,3 @@
-// Grows a solid by a distance, or shrinks it by a negative one. An open surface gets that thickness.
-//
-//   offset IN RESULT DISTANCE SAG
-//
-// Rounded bends are made of triangles that stray from the true round by the sag at most, and faces miss the
-// distance by hardly more where bends stay sharp: a tenth of the distance is coarse, a hundredth fine.
 #include <algorithm>
 
 #include "MeshBody.h"
@@ -11,6 +5,15 @@
 #include "QORPolyBodyFPOffset.h"
 
 namespace {
+
+constexpr char Help[] = R"(offset IN RESULT DISTANCE SAG
+
+Grows a solid by a distance, or shrinks it by a negative one. An open surface gets that thickness.
+Both numbers are lengths in the unit of the file.
+
+Rounded bends are made of triangles that stray from the true round by the SAG at most, and faces
+miss the distance by hardly more where bends stay sharp: a tenth of the distance is coarse, a
+hundredth fine.)";
 
 void Run(Arguments& arguments) {
   arguments.Expect(4, 4);
@@ -39,4 +42,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "offset IN RESULT DISTANCE SAG", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,7 +1,3 @@
-// Carries a ladder from one room into the next, seen from above, and draws the way as a picture.
-//
-//   planning PICTURE.svg
-
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -18,6 +14,10 @@
 #include "QORZULOutput.h"
 
 namespace {
+
+constexpr char Help[] = R"(planning PICTURE.svg
+
+Carries a ladder from one room into the next, seen from above, and draws the way as a picture.)";
 
 struct Wall {
   double left, bottom, right, top;
@@ -94,4 +94,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "planning PICTURE.svg", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

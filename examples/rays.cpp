@@ -1,7 +1,3 @@
-// Reads a body from a mesh file and tells where a ray crosses it, and whether the ray starts inside.
-//
-//   rays FILE X Y Z DX DY DZ
-
 #include <cstdio>
 #include <stdexcept>
 
@@ -12,6 +8,11 @@
 #include "QORPolyBodyRayCastingOper.h"
 
 namespace {
+
+constexpr char Help[] = R"(rays FILE X Y Z DX DY DZ
+
+Tells where a ray crosses the body in a mesh file, and whether the ray starts inside. It starts at
+(X, Y, Z) and runs in the direction (DX, DY, DZ), whose length does not matter.)";
 
 void Cast(const Mesh& mesh, const QORMathPoint& origin, const QORMathVector& direction) {
   const auto body = MakeBody(mesh);
@@ -47,4 +48,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "rays FILE X Y Z DX DY DZ", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,7 +1,3 @@
-// Refines the body in a mesh file until no side of a triangle is longer than a given length. The shape stays.
-//
-//   remesh MESH RESULT LENGTH
-
 #include <stdexcept>
 
 #include "MeshBody.h"
@@ -10,6 +6,11 @@
 #include "QORPolyBodyOptimizeTools.h"
 
 namespace {
+
+constexpr char Help[] = R"(remesh MESH RESULT LENGTH
+
+Refines the body in a mesh file until no side of a triangle is longer than LENGTH, above 0 and in
+the unit of the file. The shape stays.)";
 
 void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
@@ -30,4 +31,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "remesh MESH RESULT LENGTH", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,7 +1,3 @@
-// Swings an arm of three links between the pillars of its cell, and draws the way from above.
-//
-//   robot PICTURE.svg
-
 #include <cstdio>
 #include <sstream>
 #include <stdexcept>
@@ -16,6 +12,10 @@
 #include "QORZULOutput.h"
 
 namespace {
+
+constexpr char Help[] = R"(robot PICTURE.svg
+
+Swings an arm of three links between the pillars of its cell, and draws the way from above.)";
 
 constexpr int NbLinks = 3;
 constexpr double LinkLength = 300, HalfWidth = 20, HalfPillar = 60;
@@ -109,4 +109,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "robot PICTURE.svg", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

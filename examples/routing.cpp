@@ -1,7 +1,3 @@
-// Draws the flow diagram of a small plant: the boxes are given, the connectors between them are routed.
-//
-//   routing PICTURE.svg
-
 #include <cmath>
 #include <cstdio>
 #include <memory>
@@ -14,6 +10,11 @@
 #include "QORPoly2DRoutingConnectorIntersections.h"
 
 namespace {
+
+constexpr char Help[] = R"(routing PICTURE.svg
+
+Draws the flow diagram of a small plant: the boxes are given, the connectors between them are
+routed.)";
 
 using Routing = QORPoly2DRouting;
 
@@ -133,4 +134,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "routing PICTURE.svg", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,7 +1,3 @@
-// Cuts the body in a mesh file by a plane and draws the section as a picture.
-//
-//   section MESH  X Y Z  NX NY NZ  PICTURE.svg     (a point of the plane and its normal)
-
 #include <cmath>
 #include <cstdio>
 #include <sstream>
@@ -19,6 +15,11 @@
 #include "QORPolyVertexIter2D.h"
 
 namespace {
+
+constexpr char Help[] = R"(section MESH X Y Z NX NY NZ PICTURE.svg
+
+Cuts the body in a mesh file by the plane through (X, Y, Z) with the normal (NX, NY, NZ), and draws
+the section as a picture.)";
 
 /// What the body covers is filled, every line of the section is drawn.
 void Draw(const QORPolyPolygon2D& section, const std::string& fileName) {
@@ -78,6 +79,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  return RunProgram(argc, argv, "section MESH X Y Z NX NY NZ PICTURE.svg", Run);
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

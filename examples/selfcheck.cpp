@@ -1,7 +1,3 @@
-// Tells whether the triangles of mesh files meet each other where they are not joined, and where.
-//
-//   selfcheck FILE...
-
 #include <algorithm>
 #include <cstdio>
 #include <numeric>
@@ -15,6 +11,10 @@
 #include "QORPolyBodySelfIntersector.h"
 
 namespace {
+
+constexpr char Help[] = R"(selfcheck FILE...
+
+Tells whether the triangles of mesh files meet each other where they are not joined, and where.)";
 
 /// Joins points at the same position, as many programs write every triangle with points of its own. Leaves
 /// out triangles that come to have a corner twice.
@@ -71,4 +71,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "selfcheck FILE...", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,9 +1,3 @@
-// split BODY.obj RESULT.obj TOOL.obj...
-//
-// Cuts a solid into pieces by sheets or other solids, prints the volume of each piece, and writes the pieces
-// as closed shells of their own. What is closer than about a ten-millionth of the solid's size counts as
-// touching. The files are OBJ or OFF.
-
 #include <cmath>
 #include <cstdio>
 #include <stdexcept>
@@ -17,6 +11,12 @@
 #include "QORTolerance.h"
 
 namespace {
+
+constexpr char Help[] = R"(split BODY RESULT TOOL...
+
+Cuts a solid into pieces by sheets or other solids, prints the volume of each piece, and writes the
+pieces as closed shells of their own. The files are OBJ or OFF. What is closer than about a ten-
+millionth of the solid's size counts as touching.)";
 
 using BodyPtr = zul::SharedPtr<QORPolyBody>;
 
@@ -81,6 +81,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  return RunProgram(argc, argv, "split BODY.obj RESULT.obj TOOL.obj...", Run);
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -1,8 +1,3 @@
-// Sews together the free borders of a mesh that lie within a tolerance of each other, and turns its pieces to
-// agree.
-//
-//   stitch MESH RESULT TOLERANCE
-
 #include <stdexcept>
 
 #include "MeshSides.h"
@@ -10,6 +5,11 @@
 #include "Sewing.h"
 
 namespace {
+
+constexpr char Help[] = R"(stitch MESH RESULT TOLERANCE
+
+Sews together the free borders of a mesh that lie within a tolerance of each other, and turns its
+pieces to agree. TOLERANCE is a length in the unit of the file, at least 0.)";
 
 void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
@@ -29,4 +29,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "stitch MESH RESULT TOLERANCE", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }

@@ -42,11 +42,11 @@ double ToNumber(const std::string& word) {
   return number;
 }
 
-int RunProgram(int argc, char** argv, const char* usage, const std::function<void(Arguments&)>& run) {
+int RunProgram(int argc, char** argv, const char* help, const std::function<void(Arguments&)>& run) {
   const std::vector<std::string> words(argv + 1, argv + argc);
-  const std::string text = usage, name = text.substr(0, text.find(' '));
+  const std::string text = help, name = text.substr(0, text.find(' '));
   if (std::find(words.begin(), words.end(), "--help") != words.end()) {
-    std::printf("usage: %s\nWhat it does stands at the top of examples/%s.cpp.\n", usage, name.c_str());
+    std::printf("usage: %s\n", help);
     return 0;
   }
   try {

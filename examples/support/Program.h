@@ -37,9 +37,10 @@ class Arguments {
 /// Throws std::runtime_error unless the whole word is a finite number.
 double ToNumber(const std::string& word);
 
-/// The whole of `main`. Prints the usage ("name ARGUMENTS", then any further lines) for `--help`; otherwise
-/// calls `run`, and turns its exception into one sentence on the standard error output and the exit code 1.
-int RunProgram(int argc, char** argv, const char* usage, const std::function<void(Arguments&)>& run);
+/// The whole of `main`. Prints the help for `--help`: a line "name ARGUMENTS", then what the program does.
+/// Otherwise it calls `run`, and turns its exception into one sentence on the standard error output and the
+/// exit code 1.
+int RunProgram(int argc, char** argv, const char* help, const std::function<void(Arguments&)>& run);
 
 /// Throws std::runtime_error, saying that `what` failed and why, when the code is below 0.
 void Check(HRESULT code, const std::string& what);
