@@ -68,7 +68,8 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlay {
   HRESULT StartRun(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
   /// Takes the reports of a checker on the first operand into the run. Null before `StartRun`; not counted.
   QORPolyBodyGeoCheckerObserver* GetGeoObserver();
-  /// `stage` holds `SkippedStage` bits; after a full check through the observer it is 3.
+  /// `stage` holds `SkippedStage` bits; after a full check through the observer it is 3. Where the first way
+  /// of healing fails, others follow, as in `Run`; these search for themselves.
   HRESULT ContinueAndEndRun(int stage);
 
   // ---- results ----

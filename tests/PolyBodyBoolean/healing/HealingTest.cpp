@@ -709,12 +709,17 @@ TEST_P(Healing, SolidsWithCommonWallsNeedNoBridge) {
       {Together(
            {makeBox({0, 1, 2}, {1, 3, 3}), makeBox({0, 2, 2}, {2, 3, 4}), makeBox({1, 1, 0}, {2, 4, 3})}),
        13}};
+  const Options options = Make(Options::ContactBorderHoleFilling, 0.01);
   Random random(1);
   for (int pose = 0; pose < 6; ++pose) {
     const QORMathTransformation motion = RandomMotion(random);
-    for (const auto& [boxes, volume] : bodies)
-      ExpectSolid(Heal(*MakeSolid(Moved(boxes, motion)), Make(Options::ContactBorderHoleFilling, 0.01)),
-                  volume);
+    for (const auto& [boxes, volume] : bodies) {
+      const BodyPtr body = MakeSolid(Moved(boxes, motion));
+      ExpectSolid(Heal(*body, options), volume);
+      QORPolyBodyHealingWithOverlay inSteps(&options);  // makes the same attempts
+      inSteps.StartRun(*body, nullptr, 0);
+      EXPECT_EQ(inSteps.ContinueAndEndRun(0), S_OK);
+    }
   }
 }
 

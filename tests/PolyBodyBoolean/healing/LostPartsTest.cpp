@@ -345,6 +345,16 @@ TEST(LostParts, ASmallBodyLosesNothingInSilence) {
   }
 }
 
+TEST(LostParts, ACrumbIsNoLoss) {
+  for (const double scale : {1e-3, 1.0, 1e3})
+    for (const double length : {0.01, 1.0}) {
+      const Soup loose{{{12 * scale, 0, 0}, {(12 + length) * scale, 0, 0}, {12 * scale, length * scale, 0}},
+                       {{0, 1, 2}}};
+      Heal(Together({Box({0, 0, 0}, {10 * scale, 10 * scale, 10 * scale}), loose}),
+           MakeOptions(Options::ContactExactConformity, 0), length < 0.1 ? S_OK : S_FALSE);
+    }
+}
+
 /// Where the copies lie a little farther apart than the tolerance, the passes fold slivers of their surfaces.
 /// No lid may span the ring from there.
 TEST(LostParts, ARingAndItsRoundedCopyGetNoLids) {

@@ -21,13 +21,13 @@ class QORPolyBodyNaryObserver;
 namespace Poly::HWO {
 
 /// What the exact cut does if only rounding makes a closed surface cross itself.
-enum class SoundSurface { IsCut, IsCutUnlessInVain, Stays };
+enum class SoundSurface { IsCutUnlessInVain, Stays };
 
 /// One way to heal a body. Whoever wants another way makes another value.
 struct HealingAttempt {
   QORPolyBodyHealingWithOverlayOptions options;
   bool closesCracks = false;  ///< between borders, in place of bridging gaps
-  SoundSurface soundSurface = SoundSurface::IsCut;
+  SoundSurface soundSurface = SoundSurface::IsCutUnlessInVain;
 };
 
 /// What later attempts depend on.

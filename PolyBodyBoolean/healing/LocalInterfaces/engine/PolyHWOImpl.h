@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "PolyHWOHealingRun.h"
 
@@ -16,9 +17,10 @@ class Impl {
   void SetPolyBodyStatus(int status) { _options.SetStatus(status); }
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
 
+  /// Makes the next two calls.
   HRESULT Run(std::span<const QORPolyBodyOperandInfo> operands);
-  /// These two make a single attempt.
   HRESULT StartRun(std::span<const QORPolyBodyOperandInfo> operands);
+  /// `stage` is for the first attempt. The others search for all crossings themselves.
   HRESULT ContinueAndEndRun(int stage);
   HRESULT Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observer);
 
@@ -26,21 +28,23 @@ class Impl {
   QORPolyBodyGeoCheckerObserver* GetGeoObserver() const { return _run ? _run->GetGeoObserver() : nullptr; }
 
  private:
-  using Operands = std::span<const QORPolyBodyOperandInfo>;
   using RunPtr = std::unique_ptr<HealingRun>;
 
+  RunPtr Attempt(const HealingAttempt& attempt);
+  RunPtr Start(const HealingAttempt& attempt);
   /// Runs the stages, and once more without the cut if that was in vain on a sound surface.
-  RunPtr Attempt(Operands operands, HealingAttempt attempt);
-  RunPtr RunStages(Operands operands, const HealingAttempt& attempt);
+  RunPtr End(RunPtr run, HealingAttempt attempt, int stage);
   /// Both come after a run that was meant to bridge gaps, and answer the better one.
-  RunPtr HealWithoutBridges(Operands operands, RunPtr bridged);
-  RunPtr CloseCracks(Operands operands, RunPtr bridged);
+  RunPtr HealWithoutBridges(RunPtr bridged);
+  RunPtr CloseCracks(RunPtr bridged);
 
   QORPolyBodyHealingWithOverlayOptions _options;
   std::shared_ptr<QORPolyOverlayDebug> _debug;  ///< null unless somebody watches
   zul::SharedPtr<QORProgressCallback> _progress;
-  int _nbAttempts = 0;  ///< of the last `Run`
-  RunPtr _run;          ///< null before the first one
+  std::vector<QORPolyBodyOperandInfo> _operands;
+  int _nbAttempts = 0;      ///< at these operands
+  bool _isStarted = false;  ///< and has not come to its end
+  RunPtr _run;              ///< null before the first one
 };
 
 }  // namespace Poly::HWO

@@ -166,7 +166,7 @@ HRESULT HealingRun::PrepareOperands(int stage) {
   }
   if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);
   _findings.isSound = SUCCEEDED(code) && _options->GetContactMode() == Options::ContactExactConformity &&
-                      !IsOpenMode() && _soundSurface != SoundSurface::IsCut &&
+                      !IsOpenMode() &&
                       (_soundSurface == SoundSurface::Stays || HasOnlyRoundingErrors(overlay));
   if (_findings.isSound && _soundSurface == SoundSurface::Stays) return S_OK;
 

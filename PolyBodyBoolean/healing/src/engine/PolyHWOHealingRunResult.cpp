@@ -180,10 +180,13 @@ HRESULT HealingRun::CheckNothingIsLost() {
 
   constexpr double LossThatMatters = 0.01;
   const double detail = GetLeastDetail(*_overlay);
-  const double leastArea = std::max(_options->GetMinScalesArea(), detail * detail);
   const LooseSheets sheets =
       FindLooseSheets(*_overlay, _lids, std::max(_options->GetOverlayingTolerance(), detail));
   _findings.looseArea = sheets.withoutFins;
+  constexpr double Crumb =
+      1e-3;  // Nobody misses a piece that is so small in each direction beside the whole.
+  const double leastArea =
+      std::max(_options->GetMinScalesArea(), Crumb * Crumb * (sheets.all + sheets.ofSolids));
   const double leastLoss = std::max(GetLeastSheetArea(), LossThatMatters * (sheets.all + sheets.ofSolids));
   if (sheets.leaking > leastLoss) return E_FAIL;
   if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar() || HasMisfitLidsInCrack(*_overlay, GetLids()))

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "PolyHWOContacts.h"
 #include "PolyOverlayDebugLine.h"
@@ -57,55 +58,72 @@ Impl::Impl(const Options& options) : _options(options) {
     _debug = std::make_shared<QORPolyOverlayDebug>(options.GetDebugOverlay());
 }
 
-HRESULT Impl::Run(Operands operands) {
+HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
+  const HRESULT code = StartRun(operands);
+  return FAILED(code) ? ReportDone(_progress.get(), code) : ContinueAndEndRun(/*stage=*/0);
+}
+
+HRESULT Impl::StartRun(std::span<const QORPolyBodyOperandInfo> operands) {
   _run.reset();
   _nbAttempts = 0;
-  _run = Attempt(operands, MakeAttempt(_options));
+  _operands.assign(operands.begin(), operands.end());
+  _run = Start(MakeAttempt(_options));
+  _isStarted = SUCCEEDED(_run->GetCode());
+  return _run->GetCode();
+}
+
+HRESULT Impl::ContinueAndEndRun(int stage) {
+  if (!std::exchange(_isStarted, false)) return E_FAIL;
+  _run = End(std::move(_run), MakeAttempt(_options), stage);
   if (_run->GetCode() == E_FAIL && _options.GetContactMode() == Options::ContactBorderHoleFilling &&
       _run->GetFindings().wasClosed)
-    _run = HealWithoutBridges(operands, std::move(_run));
+    _run = HealWithoutBridges(std::move(_run));
   if (_run->GetFindings().hasCracks && (_run->GetCode() == E_FAIL || _run->GetCode() == S_FALSE))
-    _run = CloseCracks(operands, std::move(_run));
+    _run = CloseCracks(std::move(_run));
   return ReportDone(_progress.get(), _run->GetCode());
 }
 
-Impl::RunPtr Impl::Attempt(Operands operands, HealingAttempt attempt) {
-  attempt.soundSurface = SoundSurface::IsCutUnlessInVain;
-  RunPtr run = RunStages(operands, attempt);
-  if (run->GetCode() != E_FAIL || !run->GetFindings().isSound) return run;
-  run.reset();
-  attempt.soundSurface = SoundSurface::Stays;
-  return RunStages(operands, attempt);
+Impl::RunPtr Impl::Attempt(const HealingAttempt& attempt) {
+  return End(Start(attempt), attempt, /*stage=*/0);
 }
 
-Impl::RunPtr Impl::RunStages(Operands operands, const HealingAttempt& attempt) {
+Impl::RunPtr Impl::Start(const HealingAttempt& attempt) {
   // Each attempt gets so much of the progress that is left.
   constexpr double Share = 0.7, All = 100;
   const double left = All * std::pow(1 - Share, _nbAttempts++);
   const auto progress =
       zul::MakeShared<QORProgressCallback>(_progress.get(), All - left, All - (1 - Share) * left);
   auto run = std::make_unique<HealingRun>(attempt, progress.get(), _debug);
-  if (SUCCEEDED(run->Start(operands))) run->Continue(0);
+  run->Start(_operands);
+  return run;
+}
+
+Impl::RunPtr Impl::End(RunPtr run, HealingAttempt attempt, int stage) {
+  if (SUCCEEDED(run->GetCode())) run->Continue(stage);
   if (QORPolyBodyOverlayDebug::Level() == 1)
     PolyOverlay::PrintLine(nullptr, "Attempt ", _nbAttempts, ", ", Describe(attempt), ": ",
                            Describe(run->GetCode()), '.');
-  return run;
+  if (run->GetCode() != E_FAIL || !run->GetFindings().isSound || attempt.soundSurface == SoundSurface::Stays)
+    return run;
+  run.reset();
+  attempt.soundSurface = SoundSurface::Stays;
+  return Attempt(attempt);
 }
 
 /// Solids that need no bridge may share walls but for rounding. There, cuts without tolerance come to no end,
 /// or leave films. Where a bridge was needed but has failed, the solids stay apart. An open surface would get
 /// lids in its gaps.
-Impl::RunPtr Impl::HealWithoutBridges(Operands operands, RunPtr bridged) {
+Impl::RunPtr Impl::HealWithoutBridges(RunPtr bridged) {
   constexpr double Rounding = 1e-7;  // as a share of the size
   const double tolerance = _options.GetOverlayingTolerance(),
                rounding = Rounding * bridged->GetOverlay()->GetBox().GetDiagonal().Norm();
   const bool hasGaps = bridged->GetFindings().hasGaps;
   bridged.reset();
-  RunPtr run = Attempt(operands, MakeAttempt(InMode(_options, Options::ContactIterativeConvergence,
-                                                    std::min(tolerance, rounding))));
+  RunPtr run = Attempt(
+      MakeAttempt(InMode(_options, Options::ContactIterativeConvergence, std::min(tolerance, rounding))));
   if (run->GetCode() == E_FAIL) {
     run.reset();
-    run = Attempt(operands, MakeAttempt(InMode(_options, Options::ContactExactConformity, tolerance)));
+    run = Attempt(MakeAttempt(InMode(_options, Options::ContactExactConformity, tolerance)));
   }
   if (run->GetCode() == S_OK && hasGaps) run->SetCode(S_FALSE);
   return run;
@@ -114,32 +132,24 @@ Impl::RunPtr Impl::HealWithoutBridges(Operands operands, RunPtr bridged) {
 /// Sheets in one plane do not face each other, so no bridge closes a crack between them, and where a patch
 /// was torn off and has moved sideways, only parts of its border can be bridged. What the search for gaps
 /// cuts into the sheets would be in the way there.
-Impl::RunPtr Impl::CloseCracks(Operands operands, RunPtr bridged) {
+Impl::RunPtr Impl::CloseCracks(RunPtr bridged) {
   const bool hasFailed = FAILED(bridged->GetCode());
   const double looseArea = bridged->GetFindings().looseArea;
   if (hasFailed) bridged.reset();
-  RunPtr closed = Attempt(operands, MakeAttempt(_options, /*closesCracks=*/true));
+  RunPtr closed = Attempt(MakeAttempt(_options, /*closesCracks=*/true));
   // Patches that were torn off and overlap may cross so flatly that the rounding of each cut makes new
   // contacts. The exact cut comes to an end there.
   if (closed->GetCode() == E_FAIL && hasFailed) {
     closed.reset();
-    closed = Attempt(operands, MakeAttempt(InMode(_options, Options::ContactExactConformity,
-                                                  _options.GetOverlayingTolerance()),
-                                           /*closesCracks=*/true));
+    closed = Attempt(
+        MakeAttempt(InMode(_options, Options::ContactExactConformity, _options.GetOverlayingTolerance()),
+                    /*closesCracks=*/true));
     if (closed->GetCode() == S_FALSE && closed->GetFindings().looseArea > 0) closed->SetCode(E_FAIL);
   }
   const bool isWorse = FAILED(closed->GetCode()) ||
                        (closed->GetCode() == S_FALSE && closed->GetFindings().looseArea > looseArea);
   return isWorse && closed->GetCode() != E_ABORT && !hasFailed ? std::move(bridged) : std::move(closed);
 }
-
-HRESULT Impl::StartRun(Operands operands) {
-  _run.reset();
-  _run = std::make_unique<HealingRun>(MakeAttempt(_options), _progress.get(), _debug);
-  return _run->Start(operands);
-}
-
-HRESULT Impl::ContinueAndEndRun(int stage) { return _run ? _run->Continue(stage) : E_FAIL; }
 
 HRESULT Impl::Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observer) {
   return _run ? _run->Build(result, observer) : S_FALSE;

@@ -166,7 +166,7 @@ class SolidVolumes::Walls {
       if (sides.first == OuterVolume && wall.given > 0) _numbers[sides.second] = 1;
   }
 
-  static constexpr double RoundingOfFiles = 1e-6;  // as a share of the size; many files give seven digits
+  static constexpr double RoundingOfFiles = 1e-5;  // as a share of the size; many files give six digits
 
   const SolidVolumes& _owner;
   std::span<const unsigned> _lids;
