@@ -470,7 +470,7 @@ TEST(TolerantDriver, TheSameToolsMayComeAgainAndAgain) {
       const int tool = UniformInt(random, 0, 4);
       const Operation operation = UniformInt(random, 0, 1) ? Union : Subtraction;
       const Soup before = Welded(ToSoup(*body));
-      body = BooleanRun(Road::Passes, *body, *tools[tool], Tolerant())(operation);
+      body = BooleanRun(Road::Operator, *body, *tools[tool], Tolerant())(operation);
       const Soup after = Welded(ToSoup(*body));
       EXPECT_TRUE(IsClosed(after));
       const auto exact =

@@ -18,8 +18,6 @@ class BooleanRulesClassifier final : public OverlayRule {
 
   bool ClassifySegment(QORPolyOverlaySegment* segment, int& orientation) const;
   bool ClassifyPoint(QORPolyOverlayPoint* point) const;
-  /// The side of a triangle beside the segment, as `SideAtPinch` wants it.
-  int GetSideAtPinch(const QORPolyCosegment* along, const OrientedTriangle& triangle) const;
   /// Whether a face of the first operand (0) or the second one (1) that lies on the other counts as inside.
   static bool IsFlushInside(int type, int operand, bool isOpposite);
   /// Only marks the two faces.

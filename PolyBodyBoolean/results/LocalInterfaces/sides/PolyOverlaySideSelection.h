@@ -1,6 +1,5 @@
 #pragma once
 
-#include "PolyFunctionRef.h"
 #include "PolyOverlayOrientedTriangle.h"
 #include "PolyOverlayRecords.h"
 
@@ -38,21 +37,16 @@ HRESULT SelectOperandSideTol(QORPolyBodyOverlay& overlay, unsigned operand, int 
 HRESULT PropagateFromSegments(QORPolyBodyOverlay& overlay, unsigned operand, int side, int value,
                               QORPolyOverlayBodyBuilder* builder);
 
-/// Tells the side of a triangle beside a segment, or 0, where more than two triangles of one operand meet.
-/// One multiplicity cannot speak for all of them.
-using SideAtPinch = Poly::FunctionRef<int(const QORPolyCosegment* along, const OrientedTriangle& triangle)>;
-
 /// The side is the multiplicity, seen from the triangle on the segment's left: for the second operand of a
 /// boolean +1 is outside. With `bothSides` the opposite side is marked as reached.
 HRESULT PropagateFromSegmentsTol(QORPolyOverlayOperand* operand, int side, int value,
-                                 QORPolyOverlayBodyBuilder* builder, bool bothSides,
-                                 SideAtPinch sideAtPinch = {});
+                                 QORPolyOverlayBodyBuilder* builder, bool bothSides);
 
 HRESULT PropagateFromCosegment(QORPolyCosegment* cosegment, QORPolyOverlayBodyBuilder* builder, int side,
                                int value);
 /// Fails when the flood arrives at a segment from its other side, unless that is tolerated.
 HRESULT PropagateFromCosegmentTol(QORPolyCosegment* cosegment, QORPolyOverlayBodyBuilder* builder, int side,
-                                  int value, bool tolerateOpposite, SideAtPinch sideAtPinch = {});
+                                  int value, bool tolerateOpposite);
 
 /// The side of a triangle along the segment, whose third corner is `probe`. E_FAIL where the tool has a
 /// border.

@@ -256,20 +256,6 @@ bool BooleanRulesClassifier::IsPinched(const QORPolyOverlaySegment* segment) {
   return false;
 }
 
-int BooleanRulesClassifier::GetSideAtPinch(const QORPolyCosegment* along,
-                                           const OrientedTriangle& triangle) const {
-  Wings wings[2];
-  const QORPolyOverlaySegment* const segment = along->GetSegment();
-  constexpr double TellingLength = 16;
-  if (!IsLongerThan(segment, TellingLength * _tolerance) || !CollectWings(segment, _type, _tolerance, wings))
-    return 0;
-  const int k = triangle.face->operand->index > 0;
-  for (const Wing& wing : wings[k])
-    if (wing.face == triangle.face && wing.triangle == triangle.triangle)
-      return IsInside(wing, wings[1 - k]) == (k == 0) ? 1 : -1;
-  return 0;
-}
-
 bool BooleanRulesClassifier::IsFlushInside(int type, int operand, bool isOpposite) {
   const bool isSecondInside = type == QORPolyBoolean::eBooleanUnion;
   return operand == 0 && !isOpposite ? !isSecondInside : isSecondInside;

@@ -35,8 +35,6 @@ bool JoinsOperands(const QORPolyCosegment* side) {
   return side->support->GetOperand() != side->GetMate()->support->GetOperand();
 }
 
-bool IsPinched(const QORPolyOverlayBar* bar) { return bar && EdgeTriangles(bar).size() > 2; }
-
 /// +1 if the triangle runs from the side's begin to its end, -1 the other way, 0 if that cannot be told.
 int GetDirectionInTriangle(const QORPolyCosegment* side, QORPolyOverlayFace* face, int triangle) {
   const QORPolyOverlayBar* const bar = GetBarOfSide(side);
@@ -48,8 +46,8 @@ class SideFlood {
  public:
   enum Mode { Exact, Tolerant, TolerantOfOpposite };
 
-  SideFlood(Mode mode, QORPolyOverlayBodyBuilder* builder, int side, int value, SideAtPinch sideAtPinch = {})
-      : _mode(mode), _builder(builder), _side(side), _value(value), _sideAtPinch(sideAtPinch) {}
+  SideFlood(Mode mode, QORPolyOverlayBodyBuilder* builder, int side, int value)
+      : _mode(mode), _builder(builder), _side(side), _value(value) {}
 
   HRESULT Run(QORPolyOverlayBar* bar) {
     for (const OrientedTriangle& around : EdgeTriangles(bar)) {
@@ -71,8 +69,7 @@ class SideFlood {
   }
 
  private:
-  /// At a pinched bar or one without length. The flood does not cross it, and arrives beyond it on other
-  /// ways.
+  /// At a bar without length. The flood does not cross it, and arrives beyond it on other ways.
   static constexpr int Unknown = 4;
 
   /// Writes 0 when the bar is no border between sides.
@@ -82,11 +79,6 @@ class SideFlood {
       if (!JoinsOperands(along)) continue;
       if (_mode == Exact && along->GetMate()->support->IsBar())
         return GetSideAroundBar(along->GetMate(), around.face, around.triangle, around.GetPosition(2), side);
-      if (_sideAtPinch && (IsPinched(bar) || IsPinched(GetBarOfSide(along->GetMate())))) {
-        side = _sideAtPinch(along, around);
-        if (side == 0) side = Unknown;
-        return S_OK;
-      }
       // Curves that have come to lie on each other add up.
       if (int one = 0; _mode != Exact && GetSideFromSegment(along, around.face, around.triangle, one) == S_OK)
         side += one;
@@ -159,7 +151,6 @@ class SideFlood {
   Mode _mode;
   QORPolyOverlayBodyBuilder* _builder;
   int _side, _value;
-  SideAtPinch _sideAtPinch;
   std::vector<std::pair<QORPolyOverlayFace*, int>>
       _pending;  ///< triangles from which a face is still to be flooded
   std::vector<int> _inFace;
@@ -263,12 +254,12 @@ HRESULT PropagateFromCosegment(QORPolyCosegment* cosegment, QORPolyOverlayBodyBu
 }
 
 HRESULT PropagateFromCosegmentTol(QORPolyCosegment* cosegment, QORPolyOverlayBodyBuilder* builder, int side,
-                                  int value, bool tolerateOpposite, SideAtPinch sideAtPinch) {
+                                  int value, bool tolerateOpposite) {
   if (GetTipOfSide(cosegment)) return S_FALSE;
   QORPolyOverlayBar* const bar = GetBarOfSide(cosegment);
   if (!bar || (side != BehindTool && side != BeforeTool)) return E_FAIL;
   return SideFlood(tolerateOpposite ? SideFlood::TolerantOfOpposite : SideFlood::Tolerant, builder, side,
-                   value, sideAtPinch)
+                   value)
       .Run(bar);
 }
 
@@ -280,16 +271,14 @@ HRESULT PropagateFromSegments(QORPolyBodyOverlay& overlay, unsigned operand, int
 }
 
 HRESULT PropagateFromSegmentsTol(QORPolyOverlayOperand* operand, int side, int value,
-                                 QORPolyOverlayBodyBuilder* builder, bool bothSides,
-                                 SideAtPinch sideAtPinch) {
+                                 QORPolyOverlayBodyBuilder* builder, bool bothSides) {
   const bool wantsBoth = side == BothSidesOfTool;
   if (!wantsBoth && side != BehindTool && side != BeforeTool) return S_OK;
   const int first = wantsBoth ? BehindTool : side;
   return ForEachSideOn(operand, [&](QORPolyCosegment* along) {
-    const HRESULT code = PropagateFromCosegmentTol(along, builder, first, value, wantsBoth, sideAtPinch);
+    const HRESULT code = PropagateFromCosegmentTol(along, builder, first, value, wantsBoth);
     if (FAILED(code) || !(wantsBoth || bothSides)) return code;
-    return PropagateFromCosegmentTol(along, wantsBoth ? builder : nullptr, -first, value, wantsBoth,
-                                     sideAtPinch);
+    return PropagateFromCosegmentTol(along, wantsBoth ? builder : nullptr, -first, value, wantsBoth);
   });
 }
 

@@ -162,15 +162,6 @@ std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree,
   return std::nullopt;
 }
 
-bool UnreachedShells::HaveUnclearMarks() const {
-  constexpr unsigned Both = QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
-  return std::ranges::any_of(_shells, [](const Shell& shell) {
-    unsigned marks = 0;
-    for (const auto& [face, triangle] : shell.triangles) marks |= face->flags;
-    return (marks & Both) == Both || (marks & QORPolyOverlayFace::HasLostOverlap);
-  });
-}
-
 /// Returns true if a face of the shell has met the other operand, here or in another shell.
 bool UnreachedShells::MayTouchOther(const Shell& shell) {
   constexpr unsigned Met =

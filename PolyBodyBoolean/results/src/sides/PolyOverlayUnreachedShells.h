@@ -29,9 +29,6 @@ class UnreachedShells {
   std::size_t GetNbShells() const { return _shells.size(); }
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
-  /// True if the marks of its faces do not tell where a shell lies: they name both sides of the other
-  /// operand, or a face lies on that operand, too.
-  bool HaveUnclearMarks() const;
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);
   /// Adds the shells that are no cavities, which settles them.
   HRESULT AddLumps(QORPolyOverlayBodyBuilder* builder, int value);

@@ -20,65 +20,18 @@
 #include "PolyOverlayWindingState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBoolean.h"
 #include "QORPolyOverlayBodyBuilder.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
-#include "QORPolyTriangleUtil.h"
 
 using namespace PolyOverlay;
 
 namespace {
 
 constexpr int NoCutter = -1;
-
-/// Notes whether the rules drop a curve that is more than noise.
-class LossObserver final : public OverlayRule {
- public:
-  LossObserver(OverlayRule& rule, double tolerance) : _rule(rule), _tolerance(tolerance) {}
-
-  bool OrientSegment(QORPolyOverlaySegment* segment, int& sign) override {
-    const bool votes = _rule.OrientSegment(segment, sign);
-    if (votes && sign != 0 && IsClearCrossing(segment)) _crossings.push_back(segment);
-    return votes;
-  }
-  bool KeepPoint(QORPolyOverlayPoint* point) override { return _rule.KeepPoint(point); }
-  void CompleteChains(QORPolyBodyOverlay& overlay) override { _rule.CompleteChains(overlay); }
-  bool EndsChains(QORPolyOverlayPoint* point) override { return _rule.EndsChains(point); }
-  bool CanDropDanglingChain(QORPolyOverlayPoint* point) override { return _rule.CanDropDanglingChain(point); }
-
-  bool HasLostCrossing() const {
-    return std::any_of(_crossings.begin(), _crossings.end(),
-                       [](const auto* segment) { return !segment->IsStored(); });
-  }
-
- private:
-  /// Surfaces that lie within the tolerance of each other cross at random, but not at a clear angle. The
-  /// normal of a narrow triangle tells nothing about its surface.
-  bool IsClearCrossing(const QORPolyOverlaySegment* segment) const {
-    constexpr double ClearSine = 0.1;
-    const double clearLength = 10 * _tolerance;
-    if (segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) <= clearLength) return false;
-    QORMathVector normals[2];
-    int base = 0;
-    for (const int k : {0, 1}) {
-      const QORPolyOverlayTriangle* const triangle = segment->GetSupport(k)->AsTriangle();
-      if (!triangle) return false;
-      const auto& [a, b, c] = triangle->corner;
-      if (QORPolyTriangleUtil::GetTriangleSqThickness(a, b, c, base) <= clearLength * clearLength)
-        return false;
-      triangle->ComputeNormal(normals[k]);
-    }
-    return (normals[0] ^ normals[1]).Norm() > ClearSine;
-  }
-
-  OverlayRule& _rule;
-  double _tolerance;
-  std::vector<const QORPolyOverlaySegment*> _crossings;
-};
 
 HRESULT KeepResultCurves(QORPolyBodyOverlay& overlay, int type, int cutter) {
   if (cutter != NoCutter) {
@@ -87,11 +40,7 @@ HRESULT KeepResultCurves(QORPolyBodyOverlay& overlay, int type, int cutter) {
   }
   BooleanRulesClassifier rule(overlay, type);
   for (const QORPolyOverlayPatch* patch : overlay.Patches()) rule.ClassifyPatch(patch);
-  LossObserver watched(rule, overlay.GetOptions().GetOverlayingTolerance());
-  const HRESULT code = ApplyRules(overlay, watched);
-  if (FAILED(code) || !watched.HasLostCrossing()) return code;
-  overlay.ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Rules);
-  return E_FAIL;
+  return ApplyRules(overlay, rule);
 }
 
 /// Returns true if the floods have left out a part of a face that they entered.
@@ -165,18 +114,6 @@ bool HasNewGap(const QORPolyBodyOverlay& overlay) {
   return search.FindsOne() && !HasGap(overlay.GetOperand(0)) && !HasGap(overlay.GetOperand(1));
 }
 
-/// Decides about the shells for which the marks of whole faces are not enough. After that, all of the operand
-/// counts as reached.
-HRESULT AddUnreachedParts(QORPolyOverlayOperand* operand, QORPolyOverlayBodyBuilder& builder,
-                          const BooleanComponentClassifier& classifier) {
-  UnreachedShells shells(operand);
-  if (!shells.ShareAFace() && !shells.HaveUnclearMarks()) return S_OK;
-  const HRESULT code = shells.AddKept(&builder, classifier);
-  for (QORPolyOverlayFace* face : operand->faces)
-    face->flags |= QORPolyOverlayFace::Reached | QORPolyOverlayFace::Visited;
-  return code;
-}
-
 HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, int type, int cutter) {
   ClearProcessedFlag(overlay);
   ResetWindingNumbers(overlay, -1);
@@ -184,12 +121,7 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
   for (const int k : {0, 1}) MarkDisconnectedFaces(overlay.GetOperand(k));
   const int firstSide = type == QORPolyBoolean::eBooleanIntersection ? 1 : -1;
   QORPolyOverlayOperand* const first = overlay.GetOperand(cutter == 0);
-  const BooleanRulesClassifier rule(overlay, type);
-  const auto sideAtPinch = [&](const QORPolyCosegment* along, const OrientedTriangle& triangle) {
-    return rule.GetSideAtPinch(along, triangle);
-  };
-  const SideAtPinch ofSolids = cutter == NoCutter ? SideAtPinch(sideAtPinch) : SideAtPinch();
-  HRESULT code = PropagateFromSegmentsTol(first, firstSide, 1, &builder, /*bothSides=*/true, ofSolids);
+  HRESULT code = PropagateFromSegmentsTol(first, firstSide, 1, &builder, /*bothSides=*/true);
   if (FAILED(code)) return code;
   if (cutter != NoCutter) {
     code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type, first->index, 1));
@@ -200,11 +132,8 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
 
   code = PropagateFromSegmentsTol(overlay.GetOperand(1), type == QORPolyBoolean::eBooleanUnion ? 1 : -1,
                                   type == QORPolyBoolean::eBooleanSubtraction ? -1 : 1, &builder,
-                                  /*bothSides=*/true, ofSolids);
-  const BooleanComponentClassifier classifier(type);
-  for (const int k : {0, 1})
-    if (SUCCEEDED(code)) code = AddUnreachedParts(overlay.GetOperand(k), builder, classifier);
-  if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, classifier);
+                                  /*bothSides=*/true);
+  if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type));
   if (FAILED(code)) return code;
   const bool isWrong = HasForgottenTriangle(first) || HasForgottenTriangle(overlay.GetOperand(1)) ||
                        HasMisplacedTriangle(overlay, type) || HasNewGap(overlay);
