@@ -23,4 +23,9 @@ class QOR_EXPORT QORPolyPPConfigurationDistance : public QORPolyRefCounted {
   /// them; without images they look at all.
   virtual void GetImage(const QORPolyPPPosition&, double* /*image*/) const {}
   virtual unsigned GetImageDimension() const { return 0; }
+  /// Writes what `SquareDistance` gives for two configurations, from their images alone. Fails if these do
+  /// not tell it; searches are faster where they do.
+  virtual HRESULT SquareDistanceOfImages(const double* /*a*/, const double* /*b*/, double& /*square*/) const {
+    return E_NOTIMPL;
+  }
 };

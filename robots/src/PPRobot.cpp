@@ -5,7 +5,6 @@
 #include <sstream>
 
 #include "QORBVHTreeSet.h"
-#include "QORPolyPPRobotServices.h"
 #include "QORZULOutput.h"
 
 PPRobot::PPRobot(zul::SharedPtr<PPRobotPlannerModel> model, QORBVHTreeSet* bodies) : _bodies(bodies) {
@@ -77,15 +76,14 @@ std::vector<QORMathTransformation> PPRobot::ComputePartTransfo(const std::vector
       !std::all_of(values.begin(), values.end(), [](double value) { return std::isfinite(value); }))
     return {};
   std::vector<QORMathTransformation> placements;
+  placements.reserve(_branches.size());
   std::vector<QORMathTransformation> all(_branches.size());  // joints without a child included
   for (size_t i = 0; i < _branches.size(); ++i) {
     const auto& [joint, node, parent] = _branches[i];
     if (joint) {
-      QORMathTransformation toJoint, fromJoint;
-      toJoint.SetFromOIJKToAxis(joint->GetFrameInParent());
-      if (FAILED(fromJoint.SetFromAxisToOIJK(joint->GetFrameInChild()))) return {};
-      all[i] = all[parent] * toJoint *
-               QORPolyPPRobotServices::GetTransfoFromDof(joint->GetMovement(), values[i - 1]) * fromJoint;
+      QORMathTransformation inParent;
+      if (FAILED(joint->PlaceChild(values[i - 1], inParent))) return {};
+      all[i] = all[parent] * inParent;
     } else {
       all[i].SetFromOIJKToAxis(_model->GetRootPosition());
     }

@@ -19,6 +19,18 @@ using Poly::Planning::GetCorner;
 
 namespace {
 
+constexpr unsigned NbAxes = 3, BoxImageDimension = 3 + 3 * NbAxes;
+
+/// Returns the largest squared displacement in a box, which a corner has. It is given for the middle of the
+/// box, and as what the ends of its three half axes do beside that.
+double GetLargestInBox(const QORMathVector& middle, const QORMathVector& x, const QORMathVector& y,
+                       const QORMathVector& z) {
+  double largest = 0;
+  for (const QORMathVector& arm : {x + y + z, x + y - z, x - y + z, x - y - z})  // and their opposites
+    largest = std::max(largest, arm.SquareNorm() + 2 * std::abs(arm * middle));
+  return middle.SquareNorm() + largest;
+}
+
 /// The difference of two placements, which gives each point its displacement. For a screw motion by the angle
 /// t its square is 2 (1 - cos t) r^2 plus that of the advance, but this form needs no axis, which a small
 /// turn leaves ill defined.
@@ -33,18 +45,12 @@ struct QORPolyPPDISP {
     return shift + p.x * columns[0] + p.y * columns[1] + p.z * columns[2];
   }
 
-  /// Returns the largest squared displacement in a box, which a corner has. Opposite corners are taken
-  /// together.
-  double BoxBound(const QORMathBox& box) const {
-    const QORMathVector middle = At(box.GetBoxCenter()), half = box.GetDiagonal() * 0.5;
-    const QORMathVector x = half.x * columns[0], y = half.y * columns[1], z = half.z * columns[2];
-    double largest = 0;
-    for (const QORMathVector& arm : {x + y + z, x + y - z, x - y + z, x - y - z})
-      largest = std::max(largest, arm.SquareNorm() + 2 * std::abs(arm * middle));
-    return middle.SquareNorm() + largest;
+  double BoxBound(const QORBVHNodeConst& node) const {
+    const QORMathBox box(node.GetBox());
+    const QORMathVector half = box.GetDiagonal() * 0.5;
+    return GetLargestInBox(At(box.GetBoxCenter()), half.x * columns[0], half.y * columns[1],
+                           half.z * columns[2]);
   }
-
-  double BoxBound(const QORBVHNodeConst& node) const { return BoxBound(QORMathBox(node.GetBox())); }
 
   void VisitLeaf(const QOR3DPointSetKDTree& points, const QORBVHNodeConst& leaf, double& largest) const {
     for (const QORMathPoint& point : points.GetPoints(leaf))
@@ -148,12 +154,16 @@ QORPolyAssemblyPathPlanningCDIST::~QORPolyAssemblyPathPlanningCDIST() = default;
 HRESULT QORPolyAssemblyPathPlanningCDIST::SquareDistance(const QORPolyPPPosition& a,
                                                          const QORPolyPPPosition& b, double& square) {
   if (!_problem || _box.IsEmpty()) return E_FAIL;
+  if (!_points) {
+    double from[BoxImageDimension], to[BoxImageDimension];
+    GetImage(a, from);
+    GetImage(b, to);
+    return SquareDistanceOfImages(from, to, square);
+  }
   static const bool useQueue = QORGetEnv("QORPolyPPDISP_UseNonRecursive") != nullptr;
   const QORPolyPPDISP displacement(_problem->Convert(a), _problem->Convert(b));
   square = 0;
-  if (!_points)
-    square = displacement.BoxBound(_box);
-  else if (useQueue)
+  if (useQueue)
     displacement.MaxSquareDistanceBestFirst(*_points, square);
   else
     displacement.MaxSquareDistanceRecursive(*_points, *_points->GetTree()->GetRoot(), square);
@@ -207,12 +217,22 @@ void QORPolyAssemblyPathPlanningCDIST::GetImage(const QORPolyPPPosition& positio
   const QORMathVector center = placement * _center - QORMathPoint();
   image = std::copy_n(center.data(), 3, image);
   if (_points) return;
-  for (int axis = 0; axis < 3; ++axis) {
+  for (unsigned axis = 0; axis < NbAxes; ++axis) {
     const QORMathVector half = _box.GetDiagonal()[axis] / 2 * placement.GetMatrix().GetColumn(axis + 1);
     image = std::copy_n(half.data(), 3, image);
   }
 }
 
 unsigned QORPolyAssemblyPathPlanningCDIST::GetImageDimension() const {
-  return !_problem || _box.IsEmpty() ? 0 : _points ? 3 : 12;
+  return !_problem || _box.IsEmpty() ? 0 : _points ? 3 : BoxImageDimension;
+}
+
+HRESULT QORPolyAssemblyPathPlanningCDIST::SquareDistanceOfImages(const double* a, const double* b,
+                                                                 double& square) const {
+  if (_points) return E_NOTIMPL;
+  const auto getChange = [&](int i) {
+    return QORMathVector(b[3 * i] - a[3 * i], b[3 * i + 1] - a[3 * i + 1], b[3 * i + 2] - a[3 * i + 2]);
+  };
+  square = GetLargestInBox(getChange(0), getChange(1), getChange(2), getChange(3));
+  return S_OK;
 }

@@ -99,22 +99,19 @@ class SweptBoxes {
     const double gap = _gap + _turn * b.half.Norm();
     const QORMathVector apart = _halfTime * b.center - a.center;
     double r[3][3], size[3][3], t[3], v[3];
+    const QORMathVector axes[3] = {_halfTime * b.axes[0], _halfTime * b.axes[1], _halfTime * b.axes[2]};
     for (int i = 0; i < 3; ++i) {
       t[i] = a.axes[i] * apart;
       v[i] = a.axes[i] * way;
-    }
-    for (int j = 0; j < 3; ++j) {
-      const QORMathVector axis = _halfTime * b.axes[j];
-      for (int i = 0; i < 3; ++i) {
-        r[i][j] = a.axes[i] * axis;
+      for (int j = 0; j < 3; ++j) {
+        r[i][j] = a.axes[i] * axes[j];
         size[i][j] = std::abs(r[i][j]);
       }
-    }
-    for (int i = 0; i < 3; ++i)
       if (std::abs(t[i]) - std::abs(v[i]) - a.half[i] -
               (size[i][0] * b.half[0] + size[i][1] * b.half[1] + size[i][2] * b.half[2]) >
           gap)
         return false;
+    }
     for (int j = 0; j < 3; ++j)
       if (std::abs(r[0][j] * t[0] + r[1][j] * t[1] + r[2][j] * t[2]) -
               std::abs(r[0][j] * v[0] + r[1][j] * v[1] + r[2][j] * v[2]) - b.half[j] -
@@ -326,7 +323,8 @@ class MeetingSearch {
   }
 
   /// Returns true if the moving triangle, which is given in the frame of its tree, comes nearer than `gap`.
-  /// Its hull may do so where the triangle itself does not, so time is halved until it hardly moves.
+  /// Its hull may do so where the triangle itself does not, so time is halved until the triangle touches or
+  /// hardly moves.
   bool DoMeet(const Triangle& fixed, const Triangle& moving, double gap, const Moment& begin,
               const Moment& end) const {
     const double share = end.time - begin.time;
@@ -337,6 +335,8 @@ class MeetingSearch {
     if (!(squareWay > _motion.nearMiss * _motion.nearMiss)) return true;
     const double half = 0.5 * (begin.time + end.time);
     const Moment middle{half, _motion.place(half)};
+    const Triangle between = Place(middle.placement, moving);
+    if (!AreKeptApart(fixed, between, between, gap)) return true;
     return DoMeet(fixed, moving, gap, begin, middle) || DoMeet(fixed, moving, gap, middle, end);
   }
 

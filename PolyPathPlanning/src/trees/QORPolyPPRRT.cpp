@@ -74,20 +74,26 @@ class QORPolyPPRRT::NearNodes : public QORDynamicKDTree::Visitor {
   void SkipNothing() { _skipsByImages = false; }
   /// Later nodes may come into the index meanwhile, and are found in another way.
   void VisitOnly(int nbFirst) { _nbVisited = nbFirst; }
-  double Visit(QORDynamicKDTreePoint& point) override {
+  void SetImage(const double* image) { _image = image; }
+  double Visit(QORDynamicKDTreePoint& point, const double* image) override {
     auto& node = static_cast<QORPolyPPRRTNode&>(point);
-    if (node._number <= _nbVisited) Consider(node);
+    if (node._number > _nbVisited || node.IsRemoved()) return GetLimitForImages();
+    const auto& distance = _center->GetSpace().GetDistance();
+    if (double square;
+        _useDistance && distance && distance->SquareDistanceOfImages(_image, image, square) == S_OK)
+      Add(node, square);
+    else
+      Consider(node);
     return GetLimitForImages();
   }
 
   void Consider(QORPolyPPRRTNode& node) {
     if (node.IsRemoved()) return;
-    const double square =
-        _center->GetSpace().SquareDistance(*_center, *node.GetConfiguration(), _useDistance, _limit);
-    if (square <= _limit) Add({&node, square});
+    Add(node, _center->GetSpace().SquareDistance(*_center, *node.GetConfiguration(), _useDistance, _limit));
   }
-  void Add(const Found& found) {
-    _found.push_back(found);
+  void Add(QORPolyPPRRTNode& node, double square) {
+    if (!(square <= _limit)) return;
+    _found.push_back({&node, square});
     std::push_heap(_found.begin(), _found.end(), IsNearer);
     if (_found.size() > _count) {
       std::pop_heap(_found.begin(), _found.end(), IsNearer);
@@ -111,10 +117,11 @@ class QORPolyPPRRT::NearNodes : public QORDynamicKDTree::Visitor {
   const QORPolyPPPosition* const _center;
   const size_t _count;
   const bool _useDistance;
+  const double* _image = nullptr;  ///< of the centre
   bool _skipsByImages = true;
   int _nbVisited = std::numeric_limits<int>::max();  ///< nodes with a higher number are left out
-  double _limit;              ///< nothing that is farther has a chance
-  std::vector<Found> _found;  ///< a heap, the farthest on top
+  double _limit;                                     ///< nothing that is farther has a chance
+  std::vector<Found> _found;                         ///< a heap, the farthest on top
 };
 
 QORPolyPPRRT::QORPolyPPRRT(bool withPicker) {
@@ -260,6 +267,7 @@ void QORPolyPPRRT::SearchIndex(const QORDynamicKDTreeNode& from, const QORPolyPP
   std::vector<double> large(dimension > UsualDimension ? dimension : 0);
   double* const image = large.empty() ? usual.data() : large.data();
   space.GetImage(configuration, image);
+  near.SetImage(image);
   QORDynamicKDTree::VisitNear(from, image, near.GetLimitForImages(), near);
 }
 

@@ -326,13 +326,17 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::GoTowards(Node& node, const QORPolyPPP
   if (type == Checker::Interrupted) return {};
   if (reached && _space.HasJump(from, *reached, _checker.GetInterpolationStep())) reached = nullptr;
   if (reached == aim) return reached;
+  // On a straight way, a piece of it has been tested with the whole.
+  const auto isFreeUpTo = [&](const QORPolyPPPosition& to) {
+    return _space.HasStraightSegments() || IsFree(from, to);
+  };
 
   if (reached && _goalDirected && IsBidirectional() && reached->GetUserId() == 0) {
     // Right at the obstacle is a bad place to go on from.
     const QORPolyPPPositionPtr middle = _space.Interpolate(from, *reached, 0.5);
-    if (IsFree(*middle) && IsFree(from, *middle)) return middle;
+    if (IsFree(*middle) && isFreeUpTo(*middle)) return middle;
   }
-  if (reached && (_space.HasStraightSegments() || IsFree(from, *reached))) return reached;
+  if (reached && isFreeUpTo(*reached)) return reached;
 
   node.AddFailed(1);
   node.IsOnCSpace(ContactRadius());

@@ -27,6 +27,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningCDIST : public QORPolyPPConfiguratio
   /// Writes the centre of the part and the half axes of its box.
   void GetImage(const QORPolyPPPosition& position, double* image) const override;
   unsigned GetImageDimension() const override;
+  HRESULT SquareDistanceOfImages(const double* a, const double* b, double& square) const override;
 
  private:
   friend class QORPolyAssemblyPathPlanning;

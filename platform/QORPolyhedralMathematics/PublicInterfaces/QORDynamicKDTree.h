@@ -20,8 +20,9 @@ class QOR_EXPORT QORDynamicKDTree {
   class Visitor {
    public:
     virtual ~Visitor() = default;
-    /// Gives the squared distance up to which further points are wanted.
-    virtual double Visit(QORDynamicKDTreePoint& point) = 0;
+    /// Gives the squared distance up to which further points are wanted. `place` is what the point was filed
+    /// under.
+    virtual double Visit(QORDynamicKDTreePoint& point, const double* place) = 0;
   };
 
   explicit QORDynamicKDTree(int dimension);

@@ -189,7 +189,7 @@ void QORDynamicKDTree::VisitNear(const QORDynamicKDTreeNode& from, const double*
       double sum = 0;
       for (int axis = 0; axis < dimension; ++axis)
         sum += (place[axis] - other[axis]) * (place[axis] - other[axis]);
-      if (sum <= squareDistance) squareDistance = visitor.Visit(*cell->points[i]);
+      if (sum <= squareDistance) squareDistance = visitor.Visit(*cell->points[i], other);
     }
   }
 }

@@ -26,7 +26,7 @@ struct Near : QORDynamicKDTree::Visitor {
       : place(place), limit(square), nearest(nearest) {
     tree.VisitNear(place.data(), square, *this);
   }
-  double Visit(QORDynamicKDTreePoint& point) override {
+  double Visit(QORDynamicKDTreePoint& point, const double*) override {
     const double square = static_cast<Point&>(point).SquareDistanceTo(place);
     EXPECT_LE(square, limit * (1 + 1e-12));
     ++count;
