@@ -2,10 +2,9 @@
 
 #include <functional>
 #include <optional>
-#include <set>
-#include <tuple>
 
 #include "CellRoute.h"
+#include "DrawnSegments.h"
 #include "QORMathPoint2D.h"
 #include "RoutingGrid.h"
 
@@ -30,24 +29,16 @@ class PortJogs {
   void Run();
 
  private:
-  struct Segment {
-    int axis;
-    double position;  ///< across its direction
-    double from, to;
-    int connector;
-    int number;
-
-    bool operator<(const Segment& other) const {
-      return std::tie(position, connector, number) < std::tie(other.position, other.connector, other.number);
-    }
-    bool Overlaps(double low, double high) const { return from < high && low < to; }
-  };
   /// Something from which a line should keep this distance.
   struct Obstacle {
     double at, distance;
   };
 
-  std::vector<Segment> SegmentsOf(int connector) const;
+  using Segment = DrawnSegment;
+
+  std::vector<Segment> SegmentsOf(int connector) const {
+    return Routing::SegmentsOf(_connectors[connector], connector);
+  }
   void Replace(int connector, Polyline line);
   std::vector<Segment> FindTwins(const Segment& segment) const;
   std::size_t CountTwins(int connector) const;
@@ -62,7 +53,7 @@ class PortJogs {
   std::vector<Polyline>& _connectors;
   WayOf _wayOf;
   double _distance, _boxDistance;
-  std::array<std::set<Segment>, 2> _segments;  ///< by axis
+  DrawnSegments _segments;
 };
 
 }  // namespace Poly::Routing

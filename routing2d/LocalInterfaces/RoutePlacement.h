@@ -2,6 +2,7 @@
 
 #include "CellRoute.h"
 #include "CellTracks.h"
+#include "DrawnSegments.h"
 #include "LineOrder.h"
 
 namespace Poly::Routing {
@@ -44,10 +45,11 @@ class RoutePlacement {
     CellTracks::Range held{};  ///< where ports let it lie: its own, and those of the tracks beside it
   };
   struct ChannelInterval {
-    int first, last;           ///< cells
-    double low, high;          ///< between which the line can lie
-    double lowWall, highWall;  ///< the next boxes
-    double lowPort, highPort;  ///< between which ports and boxes beyond its ends want it
+    int first, last;               ///< cells
+    double low, high;              ///< between which the line can lie
+    double lowWall, highWall;      ///< the next boxes
+    double lowPort, highPort;      ///< between which ports want it
+    double lowCorner, highCorner;  ///< between which it keeps its distance from boxes beyond its ends
   };
 
   /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
@@ -72,7 +74,8 @@ class RoutePlacement {
 
   std::pair<int, int> CellsAlong(int line) const;
   ChannelInterval FreeInterval(int line, Order order) const;
-  void KeepCornerOff(int line, int end, ChannelInterval& interval) const;
+  std::pair<double, double> EndsOf(int line) const;
+  void KeepCornerOff(int line, int next, ChannelInterval& interval) const;
   SpacedLine Describe(int line, const ChannelInterval& interval) const;
   int SkipJog(int line, int end) const;
   int FindParting(int a, int b, int end) const;
@@ -94,6 +97,15 @@ class RoutePlacement {
   void Store(int axis, const Parallels& parallels);
   void OffsetFromBoxes(int axis);
   bool Space(int axis, Order order);
+  void Settle();
+
+  struct Conflicts;
+  DrawnSegment SegmentOf(int line) const;
+  Conflicts FindConflicts(int line, const DrawnSegments& drawn) const;
+  std::vector<double> FindPlaces(int line, const ChannelInterval& interval, const DrawnSegments& drawn,
+                                 double& share) const;
+  bool LeaveCrowd(int line, const ChannelInterval& interval, DrawnSegments& drawn);
+  bool LeaveCrowds(int axis);
 
   const RoutingGrid& _grid;
   const CellTracks* _tracks;

@@ -42,7 +42,8 @@ class RoutingRun {
   std::vector<Task> RouteFreePorts() const;
 
   void UpdatePort(Port& port, const PortGate& gate, double position) const;
-  void UpdateConnectors(const std::vector<Task>& tasks, const RoutePlacement& placement,
+  static void CheckOrder(std::vector<Task>& tasks, const std::vector<std::vector<QORMathPoint2D>>& lines);
+  void UpdateConnectors(std::vector<Task>& tasks, const RoutePlacement& placement,
                         std::unique_ptr<const CellTracks> tracks) const;
   void UpdateFreePorts(const std::vector<Task>& stubs, const RoutePlacement& placement) const;
 

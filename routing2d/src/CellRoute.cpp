@@ -4,6 +4,37 @@
 
 using namespace Poly::Routing;
 
+void CellRoute::LeaveSlits(const RoutingGrid& grid, double width) {
+  const int count = static_cast<int>(lines.size());
+  for (int k = 0; k < count; ++k) {
+    const int axis = AxisOf(lines[k].direction), across = 1 - axis, home = lines[k].cell;
+    const auto isSlit = [&](int cell) { return grid.At(across, cell + 1) - grid.At(across, cell) < width; };
+    if (!isSlit(home)) continue;
+    const auto [from, to] =
+        std::minmax(k > 0 ? lines[k - 1].cell : start.front, k + 1 < count ? lines[k + 1].cell : end.front);
+    const auto isInFront = [](const PortGate& gate, int cell) {
+      return gate.first <= cell && cell <= gate.last;
+    };
+    const auto canLieAt = [&, from = from, to = to](int cell) {
+      if (cell < 0 || cell >= grid.Cells(across) || grid.Blocked().Along(axis).Next(cell, from) <= to)
+        return false;
+      if ((k == 0 && !isInFront(start, cell)) || (k + 1 == count && !isInFront(end, cell))) return false;
+      // The lines next to it keep their directions.
+      for (const int other : {k - 2, k + 2})
+        if (other >= 0 && other < count && (cell - lines[other].cell) * (home - lines[other].cell) <= 0)
+          return false;
+      return true;
+    };
+    for (const int side : {-1, 1}) {
+      int cell = home + side;
+      while (canLieAt(cell) && isSlit(cell)) cell += side;
+      if (!canLieAt(cell)) continue;
+      lines[k].cell = cell;
+      break;
+    }
+  }
+}
+
 std::vector<GridCell> CellRoute::Cells() const {
   GridCell cell;
   const int axis = AxisOf(start.out);

@@ -6,13 +6,6 @@
 
 using namespace Poly::Routing;
 
-namespace {
-
-/// Lines look like one when they are nearer to each other than this part of their distance.
-constexpr double LeastShare = 0.25;
-
-}  // namespace
-
 PortJogs::PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, WayOf wayOf, double distance,
                    double boxDistance)
     : _grid(grid),
@@ -21,7 +14,7 @@ PortJogs::PortJogs(const RoutingGrid& grid, std::vector<Polyline>& connectors, W
       _distance(distance),
       _boxDistance(std::max(distance, boxDistance)) {
   for (std::size_t k = 0; k < connectors.size(); ++k)
-    for (const Segment& segment : SegmentsOf(static_cast<int>(k))) _segments[segment.axis].insert(segment);
+    for (const Segment& segment : SegmentsOf(static_cast<int>(k))) _segments.Insert(segment);
 }
 
 /// A later connector gives way to the earlier ones, unless only these can.
@@ -30,21 +23,10 @@ void PortJogs::Run() {
     for (const bool atStart : {true, false}) Part(static_cast<int>(connector), atStart);
 }
 
-std::vector<PortJogs::Segment> PortJogs::SegmentsOf(int connector) const {
-  const Polyline& line = _connectors[connector];
-  std::vector<Segment> segments;
-  for (int k = 0; k + 1 < static_cast<int>(line.size()); ++k) {
-    const int axis = line[k].y == line[k + 1].y ? 0 : 1;
-    const auto [from, to] = std::minmax({line[k][axis], line[k + 1][axis]});
-    segments.push_back({axis, line[k][1 - axis], from, to, connector, k});
-  }
-  return segments;
-}
-
 void PortJogs::Replace(int connector, Polyline line) {
-  for (const Segment& segment : SegmentsOf(connector)) _segments[segment.axis].erase(segment);
+  for (const Segment& segment : SegmentsOf(connector)) _segments.Erase(segment);
   _connectors[connector] = std::move(line);
-  for (const Segment& segment : SegmentsOf(connector)) _segments[segment.axis].insert(segment);
+  for (const Segment& segment : SegmentsOf(connector)) _segments.Insert(segment);
 }
 
 // ---- what is in the way
@@ -69,13 +51,13 @@ std::vector<PortJogs::Segment> PortJogs::FindTwins(const Segment& segment) const
     return false;
   };
   const double near = LeastShare * _distance;
-  const std::set<Segment>& all = _segments[segment.axis];
   std::vector<Segment> twins;
-  for (auto other = all.lower_bound({0, segment.position - near, 0, 0, -1, 0});
-       other != all.end() && other->position < segment.position + near; ++other)
-    if (other->connector != segment.connector && other->Overlaps(segment.from, segment.to) &&
-        !haveSamePort(*other))
-      twins.push_back(*other);
+  _segments.VisitBetween(segment.axis, segment.position - near, segment.position + near,
+                         [&](const Segment& other) {
+                           if (other.connector != segment.connector &&
+                               other.Overlaps(segment.from, segment.to) && !haveSamePort(other))
+                             twins.push_back(other);
+                         });
   return twins;
 }
 
@@ -87,13 +69,8 @@ std::size_t PortJogs::CountTwins(int connector) const {
 
 std::size_t PortJogs::CountCrossings(int connector) const {
   std::size_t count = 0;
-  for (const Segment& segment : SegmentsOf(connector)) {
-    const std::set<Segment>& all = _segments[1 - segment.axis];
-    for (auto other = all.lower_bound({0, segment.from, 0, 0, -1, 0});
-         other != all.end() && other->position <= segment.to; ++other)
-      count +=
-          other->connector != connector && other->from <= segment.position && segment.position <= other->to;
-  }
+  for (const Segment& segment : SegmentsOf(connector))
+    _segments.VisitCrossing(segment, [&](const Segment& other) { count += other.connector != connector; });
   return count;
 }
 
@@ -128,10 +105,9 @@ std::optional<double> PortJogs::FindPlace(int axis, double from, double to, Obst
   if ((end.at - wall) * side > 0) end = {wall, _boxDistance};
   std::vector<Obstacle> obstacles{start};
   const auto [low, high] = std::minmax({start.at, end.at});
-  const std::set<Segment>& all = _segments[axis];
-  for (auto other = all.upper_bound({0, low, 0, 0, std::numeric_limits<int>::max(), 0});
-       other != all.end() && other->position < high; ++other)
-    if (other->Overlaps(from, to)) obstacles.push_back({other->position, _distance});
+  _segments.VisitBetween(axis, low, high, [&](const Segment& other) {
+    if (other.Overlaps(from, to)) obstacles.push_back({other.position, _distance});
+  });
   if (side < 0) std::reverse(obstacles.begin() + 1, obstacles.end());
   obstacles.push_back(end);
 

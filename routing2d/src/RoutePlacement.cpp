@@ -11,6 +11,7 @@
 using namespace Poly::Routing;
 
 int RoutePlacement::Add(Route route) {
+  if (route.cells.passage < 0) route.cells.LeaveSlits(_grid, LeastShare * _settings.connectorDistance);
   const int index = static_cast<int>(_routes.size());
   const std::vector<RouteLine>& lines = route.cells.lines;
   const PortGate &start = route.cells.start, &end = route.cells.end;
@@ -56,7 +57,18 @@ void RoutePlacement::Run() {
   // and then the vertical ones between them.
   Space(0, Order::Cells);
   Space(1, Order::Ways);
-  // Lines that move change the lengths of their neighbours, which may now pass too near to something.
+  Settle();
+  constexpr int MostRounds = 2;
+  for (int round = 0; round < MostRounds; ++round) {
+    const bool hasMoved[] = {LeaveCrowds(0), LeaveCrowds(1)};
+    if (!hasMoved[0] && !hasMoved[1]) break;
+    Settle();
+  }
+}
+
+/// Keeps the order of the lines. Those that move change the lengths of their neighbours, which may then pass
+/// too near to something.
+void RoutePlacement::Settle() {
   constexpr int LeastPasses = 2, MostPasses = 8;
   bool hasMoved = true;
   for (int pass = 0; pass < LeastPasses || (hasMoved && pass < MostPasses); ++pass)
@@ -113,7 +125,7 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, Order or
   }
 
   const double low = _grid.At(across, first), high = _grid.At(across, last + 1);
-  ChannelInterval interval{first, last, low, high, low, high, low, high};
+  ChannelInterval interval{first, last, low, high, low, high, low, high, low, high};
   const auto attach = [&](const PortGate& gate) {
     interval.first = std::max(interval.first, gate.first), interval.last = std::min(interval.last, gate.last);
     interval.low = std::max(interval.low, gate.low), interval.high = std::min(interval.high, gate.high);
@@ -139,14 +151,26 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, Order or
   if (!IsLast(index) && IsLast(index + 1)) keepInFront(end, route.endHeight);
   if (interval.low > interval.high) interval.low = interval.high = (interval.low + interval.high) / 2;
   if (order == Order::Positions)
-    for (const int end : {-1, 1}) KeepCornerOff(index, end, interval);
+    for (const int next : {index - 1, index + 1}) KeepCornerOff(index, next, interval);
   return interval;
 }
 
+/// Returns where a line begins and ends, along its direction.
+std::pair<double, double> RoutePlacement::EndsOf(int line) const {
+  const CellRoute& way = RouteOf(line).cells;
+  return {IsFirst(line) ? way.start.side : _lines[line - 1].position,
+          IsLast(line) ? way.end.side : _lines[line + 1].position};
+}
+
 /// Asks for the distance from boxes that begin a little beyond this end of a line, where it turns.
-void RoutePlacement::KeepCornerOff(int index, int end, ChannelInterval& interval) const {
-  const int next = NextAt(index, end);
-  if (next < 0) return;
+void RoutePlacement::KeepCornerOff(int index, int next, ChannelInterval& interval) const {
+  if (next < 0 || next == static_cast<int>(_lines.size()) || _lines[next].route != _lines[index].route)
+    return;
+  // Lines that have moved may run the other way than that of their connector.
+  const auto [from, to] = EndsOf(index);
+  const int end = (next > index) == (to > from) ? 1 : -1;
+  const auto [nextFrom, nextTo] = EndsOf(next);
+  const int turn = (next > index) == (nextTo > nextFrom) ? 1 : -1;
   const Line& line = _lines[index];
   const int along = AxisOf(line.direction), across = 1 - along;
   const BitLines& blocked = _grid.Blocked().Along(across);
@@ -154,20 +178,19 @@ void RoutePlacement::KeepCornerOff(int index, int end, ChannelInterval& interval
   for (int k = _lines[next].cell + end; k >= 0 && k < _grid.Cells(along); k += end) {
     if ((_grid.At(along, end > 0 ? k : k + 1) - reach) * end >= 0) return;
     if (!blocked.Has(k, line.cell)) {
-      interval.lowPort =
-          std::max(interval.lowPort, _grid.At(across, blocked.Previous(k, line.cell) + 1) + distance);
-      interval.highPort =
-          std::min(interval.highPort, _grid.At(across, blocked.Next(k, line.cell)) - distance);
+      interval.lowCorner =
+          std::max(interval.lowCorner, _grid.At(across, blocked.Previous(k, line.cell) + 1) + distance);
+      interval.highCorner =
+          std::min(interval.highCorner, _grid.At(across, blocked.Next(k, line.cell)) - distance);
       continue;
     }
     // The line leads towards the box, and the next one would run along that. It need not if this one passes
     // the box on the side to which they turn.
     int past = line.cell;
-    const int turn = TurnAt(index, end);
     while (past >= 0 && past < _grid.Cells(across) && blocked.Has(k, past)) past += turn;
     const double wish = _grid.At(across, turn > 0 ? past : past + 1) + turn * distance;
-    if (turn > 0 && wish <= interval.high) interval.lowPort = std::max(interval.lowPort, wish);
-    if (turn < 0 && wish >= interval.low) interval.highPort = std::min(interval.highPort, wish);
+    if (turn > 0 && wish <= interval.high) interval.lowCorner = std::max(interval.lowCorner, wish);
+    if (turn < 0 && wish >= interval.low) interval.highCorner = std::min(interval.highCorner, wish);
   }
 }
 
@@ -180,19 +203,22 @@ SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) 
                     .last = last,
                     .low = interval.low,
                     .high = interval.high,
-                    .lowLimit = interval.lowPort,
-                    .highLimit = interval.highPort};
+                    .lowLimit = std::max(interval.lowPort, interval.lowCorner),
+                    .highLimit = std::min(interval.highPort, interval.highCorner)};
   if (IsFirst(index)) spaced.thickness = route.startWidth;
   if (IsLast(index)) spaced.thickness = std::max(spaced.thickness, route.endWidth);
   const bool isPreferred =
       (IsFirst(index) && route.cells.start.preferred) || (IsLast(index) && route.cells.end.preferred);
   if (interval.low < interval.high && !isPreferred) spaced.push = TurnAt(index, -1) + TurnAt(index, 1);
   spaced.position = std::clamp(line.position, interval.low, interval.high);
-  // As far from the ends of a channel as lines are from each other, so that they share a narrow one evenly. A
-  // preferred port only minds walls.
+  // As far from the walls of a channel as lines are from each other, so that they share a narrow one evenly.
+  // The ends of a port's side only get what these leave, and those of a preferred port nothing.
   const double gap = std::max(_settings.connectorDistance, _settings.boxDistance);
-  spaced.lowGap = isPreferred ? std::max(0.0, interval.lowWall + gap - interval.low) : gap;
-  spaced.highGap = isPreferred ? std::max(0.0, interval.high - interval.highWall + gap) : gap;
+  const double lowGap = std::max(0.0, interval.lowWall + gap - interval.low);
+  const double highGap = std::max(0.0, interval.high - interval.highWall + gap);
+  const double width = isPreferred ? 0 : interval.high - interval.low;
+  spaced.lowGap = std::max(lowGap, std::min(gap, width - highGap));
+  spaced.highGap = std::max(highGap, std::min(gap, width - lowGap));
   return spaced;
 }
 
@@ -400,8 +426,7 @@ bool RoutePlacement::Space(int axis, Order order) {
     const int k = parallels.indices[i];
     SpacedLine& line = parallels.lines[i];
     if (order != Order::Cells) {
-      const double from = IsFirst(k) ? RouteOf(k).cells.start.side : _lines[k - 1].position;
-      const double to = IsLast(k) ? RouteOf(k).cells.end.side : _lines[k + 1].position;
+      const auto [from, to] = EndsOf(k);
       line.from = std::min(from, to) - margin, line.to = std::max(from, to) + margin;
     } else {
       line.from = _grid.At(axis, line.first), line.to = _grid.At(axis, line.last + 1);
@@ -417,8 +442,8 @@ bool RoutePlacement::Space(int axis, Order order) {
     // Rather a crossing than two lines that squeeze together where their intervals only just overlap.
     const double roomBelow = parallels.lines[j].high - parallels.lines[i].low;
     const double roomAbove = parallels.lines[i].high - parallels.lines[j].low;
-    const bool isNarrow = !keepsOrder && std::min(roomBelow, roomAbove) < least &&
-                          std::max(roomBelow, roomAbove) >= least;
+    const bool isNarrow =
+        !keepsOrder && std::min(roomBelow, roomAbove) < least && std::max(roomBelow, roomAbove) >= least;
     const int roomySide = roomBelow > roomAbove ? -1 : 1;
     const double difference = parallels.lines[i].position - parallels.lines[j].position;
     if (order == Order::Positions && difference != 0)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "DrawnSegments.h"
 #include "PolyForEachRange.h"
 #include "PortJogs.h"
 #include "QORZULProgressBar.h"
@@ -149,7 +150,28 @@ void RoutingRun::UpdatePort(Port& port, const PortGate& gate, double position) c
       (side == Routing::Left || side == Routing::Top ? high - position : position - low) / (high - low);
 }
 
-void RoutingRun::UpdateConnectors(const std::vector<Task>& tasks, const RoutePlacement& placement,
+/// Lines without room may have left the order of the tracks. Of two connectors that cross, the later one no
+/// longer counts as ordered.
+void RoutingRun::CheckOrder(std::vector<Task>& tasks, const std::vector<std::vector<QORMathPoint2D>>& lines) {
+  DrawnSegments ordered;
+  for (std::size_t k = 0; k < tasks.size(); ++k) {
+    if (tasks[k].way.passage < 0) continue;
+    const std::vector<DrawnSegment> segments = SegmentsOf(lines[k], static_cast<int>(k));
+    bool crosses = false;
+    for (const DrawnSegment& segment : segments)
+      ordered.VisitCrossing(segment, [&](const DrawnSegment& other) {
+        // Those that share a port may touch.
+        crosses |= other.from < segment.position && segment.position < other.to &&
+                   segment.from < other.position && other.position < segment.to;
+      });
+    if (crosses)
+      tasks[k].way.passage = -1;
+    else
+      for (const DrawnSegment& segment : segments) ordered.Insert(segment);
+  }
+}
+
+void RoutingRun::UpdateConnectors(std::vector<Task>& tasks, const RoutePlacement& placement,
                                   std::unique_ptr<const CellTracks> tracks) const {
   const auto drawing = std::make_shared<RoutedDrawing>(_grid.Lines(), std::move(tracks));
   std::vector<std::vector<QORMathPoint2D>> lines;
@@ -159,6 +181,7 @@ void RoutingRun::UpdateConnectors(const std::vector<Task>& tasks, const RoutePla
         _grid, lines, [&](std::size_t k) -> const CellRoute& { return tasks[k].way; },
         _router._connectorDistance, _router._boxDistance)
         .Run();
+  CheckOrder(tasks, lines);
   for (std::size_t k = 0; k < tasks.size(); ++k) {
     const Task& task = tasks[k];
     UpdatePort(*task.start, task.way.start, lines[k].front()[1 - AxisOf(task.way.start.out)]);
