@@ -14,8 +14,7 @@ class QORPolyBody;
 /// of its kind. Give it to the operator's options with `SetDebugOverlay`.
 ///
 /// Nothing is owned. This object and the callbacks must outlive every run that uses them, and a copy names
-/// the same callbacks. They are called on the thread that runs the operator. `StageCallBack` hears every run,
-/// `Callbacks` is asked only while the environment has `DebugQORPolyBodyOverlay=1`.
+/// the same callbacks. They are called on the thread that runs the operator.
 class QOR_EXPORT QORPolyBodyOverlayDebug {
  public:
   /// Is shown the state of the overlay between stages. Each question is asked first; only when it answers
@@ -86,6 +85,19 @@ class QOR_EXPORT QORPolyBodyOverlayDebug {
     /// After a failure: a face or a triangle that was reached, with the numbers of the first two operands on
     /// its two sides. The back is the side to which the normal points.
     virtual void ReceiveWindingNumbers(QORPolyBody&, const int /*front*/[2], const int /*back*/[2]) {}
+  };
+
+  /// Is shown the pairs of triangles that lie on each other within the tolerance.
+  class QOR_EXPORT OverlapObserver {
+   public:
+    static std::string GetName() { return "OverlapObserver"; }
+
+    virtual ~OverlapObserver() = default;
+    virtual void Begin(double /*overlayingTolerance*/, double /*reclassificationTolerance*/) {}
+    /// The corners of the first triangle, then those of the second.
+    virtual HRESULT ReportPair(unsigned /*id*/, const QORMathPoint /*corners*/[6]) { return S_OK; }
+    virtual void ReactToPair(unsigned /*id*/) {}
+    virtual void End(HRESULT) {}
   };
 
   /// Callbacks by the name of their kind. Each pointer is one to the interface of that kind.

@@ -7,7 +7,6 @@
 
 #include "BooleanJudge.h"
 #include "Overlays.h"
-#include "PolyOverlayOverlapObserver.h"
 #include "PolyOverlayPatchRegionBody.h"
 #include "PolyOverlayPropagationDebugObserver.h"
 #include "QORPolyBodyOverlayDebugStreamer.h"
@@ -148,8 +147,9 @@ TEST(DebugOutput, ShowsWhereTheOperandsMeet) {
   QORPolyBodyBooleanOptions options;
   options.SetDebugOverlay(&debug);
   options.SetGMTolerance(&QORGetDefaultTolerance());
-  {
-    const WatchedScope watched("1");
+  for (const char* const level : {"1", "0"}) {
+    const WatchedScope watched(level);
+    listener = {};
     Unite(options);
     // These are the operands and the result.
     EXPECT_EQ(watched.CountLines("  QORPolyBody is 'QORBody ready'."), 3) << watched.GetText();
@@ -179,7 +179,7 @@ TEST(DebugOutput, PrintsEveryRecordThatComesAndGoes) {
 }
 
 TEST(DebugOutput, ShowsTheFacesThatLieOnEachOther) {
-  struct Listener final : PolyOverlay::OverlapObserver {
+  struct Listener final : QORPolyBodyOverlayDebug::OverlapObserver {
     void Begin(double tolerance, double) override { overlayingTolerance = tolerance; }
     HRESULT ReportPair(unsigned, const QORMathPoint corners[6]) override {
       pairs.push_back({{corners, corners + 6}, {{0, 1, 2}, {3, 4, 5}}});
@@ -191,7 +191,7 @@ TEST(DebugOutput, ShowsTheFacesThatLieOnEachOther) {
     HRESULT result = E_FAIL;
   } listener;
   QORPolyBodyOverlayDebug debug;
-  debug.Set<PolyOverlay::OverlapObserver>(&listener);
+  debug.Set<QORPolyBodyOverlayDebug::OverlapObserver>(&listener);
   QORPolyBodyBooleanOptions options;
   options.SetDebugOverlay(&debug);
   options.SetDoTolerant(true);

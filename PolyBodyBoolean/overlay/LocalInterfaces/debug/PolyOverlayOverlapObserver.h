@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string>
 
 #include "PolyOverlayForward.h"
 #include "QORPolyBodyOverlayDebug.h"
@@ -10,18 +9,7 @@
 /// Lets a debugging client watch the stage that collects pairs of overlapping triangles.
 namespace PolyOverlay {
 
-/// What the client derives from, and stores in its `QORPolyBodyOverlayDebug`.
-class OverlapObserver {
- public:
-  static std::string GetName() { return "OverlapObserver"; }
-
-  virtual ~OverlapObserver() = default;
-  virtual void Begin(double /*overlayingTolerance*/, double /*reclassificationTolerance*/) {}
-  /// The corners of the first triangle, then those of the second.
-  virtual HRESULT ReportPair(unsigned /*id*/, const QORMathPoint /*corners*/[6]) { return S_OK; }
-  virtual void ReactToPair(unsigned /*id*/) {}
-  virtual void End(HRESULT) {}
-};
+using OverlapObserver = QORPolyBodyOverlayDebug::OverlapObserver;
 
 /// What the stage talks to.
 class OverlapObserverBase {

@@ -76,6 +76,8 @@ class QORPolyOverlayDebug {
   void ReportFailure(int code);
 
  private:
+  void ReportStage(unsigned stage, QORPolyBodyOverlay* overlay, HRESULT result) const;
+
   struct State;
   std::unique_ptr<State> _state;
 };

@@ -178,7 +178,7 @@ struct QORPolyOverlayDebug::State {
         ShowContactBodies(overlay, buildPatchBody, *callbacks, &Callbacks::OverlayPatchBody);
       callbacks->Done();
     }
-    if (stage == eEnd) PolyOverlay::ReportTriangleStatistics(std::cout, overlay);
+    if (stage == eEnd && IsVerbose()) PolyOverlay::ReportTriangleStatistics(std::cout, overlay);
   }
 
   QORPolyBodyOverlayDebug* owner = nullptr;
@@ -225,15 +225,17 @@ void QORPolyOverlayDebug::EndStage(OperationType type, unsigned stage, QORPolyBo
     VisitStage(type, stage, [callback](auto typedStage) { callback->ReactToEndStage(typedStage); });
   if (type != eGeneral) return;
   _state->timer.Stop();
-  if (!IsVerbose()) return;
+  if (IsVerbose()) ReportStage(stage, overlay, result);
+  if (overlay) _state->RunBuildCallbacks(*overlay, stage);
+}
 
+void QORPolyOverlayDebug::ReportStage(unsigned stage, QORPolyBodyOverlay* overlay, HRESULT result) const {
   if (overlay && overlay->GetOptions().DoTimer())
     PrintLine(NoLog, "Time (ms): Elapsed ", Format("%g", _state->timer.GetElapsedTime()), "; CPU ",
               Format("%g", _state->timer.GetCPUTime()));
   if (FAILED(result)) PrintLine(NoLog, "OVERLAY DEBUG: *** FAILURE (HRESULT) ***");
   if (overlay && stage <= ePostProcessContacts) ReportConformity(*overlay, stage);
-  PrintLine(NoLog, "Done ", GetStageName(type, stage), ".");
-  if (overlay) _state->RunBuildCallbacks(*overlay, stage);
+  PrintLine(NoLog, "Done ", GetStageName(eGeneral, stage), ".");
 }
 
 void QORPolyOverlayDebug::OpenCaptureSeries(OperatorKind kind, const std::ostringstream& description) {
@@ -282,8 +284,8 @@ void QORPolyOverlayDebug::BeginOverlay(QORPolyBodyOverlay& overlay) {
 void QORPolyOverlayDebug::EndOverlay(QORPolyBodyOverlay& overlay, HRESULT result) {
   State& state = *_state;
   state.DetachLogger();
-  if (!IsVerbose()) return;
   state.RunBuildCallbacks(overlay, eEnd);
+  if (!IsVerbose()) return;
   ++state.overlayNumber;
   state.tolerance = nullptr;
   if (FAILED(result)) PrintLine(&state.sideLog, "OVERLAY DEBUG: *** FAILURE ***");
