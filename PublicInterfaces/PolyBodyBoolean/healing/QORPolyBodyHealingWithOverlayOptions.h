@@ -15,8 +15,9 @@ class IPatchInfo;
 /// The options of `QORPolyBodyHealingWithOverlay`. Of the keep switches of the base class, those for faces
 /// (dimension 2) say which walls inside the solid and which sheets outside it go into the result.
 ///
-/// A run is in *open mode* when `DoAllowOpenExternalHull` answers true. Space is then not divided into
-/// volumes: the result is the outer skin of each connected piece, whether or not it is closed.
+/// A run is in *open mode* when `DoAllowOpenExternalHull` answers true; with `DoBuildExternalHullVolumes` only
+/// once no closed solid was found. Space is then not divided into volumes: the result is the outer skin of
+/// each connected piece, whether or not it is closed.
 class QOR_EXPORT QORPolyBodyHealingWithOverlayOptions : public QORPolyBodyOverlayOptions {
  public:
   enum ContactMode : int {
@@ -183,8 +184,8 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlaySurfacicOptions : public QORPolyBo
   void DefaultAttSurfacicInit();
 };
 
-/// For solids: holes are filled and the outer skin is taken, in open mode. So it may stay open, and a cavity
-/// becomes a solid inside the other.
+/// For solids: holes are filled, and what lies behind the outer skin is solid, but for its cavities. Where
+/// that gives no closed solid, the hull may stay open.
 class QOR_EXPORT QORPolyBodyHealingWithOverlayVolumicOptions : public QORPolyBodyHealingWithOverlayOptions {
  public:
   QORPolyBodyHealingWithOverlayVolumicOptions() { BuildDefaultVolumicAtt(); }

@@ -52,6 +52,25 @@ TEST(HealingOptions, PlainOverlayOptionsStandForASolid) {
   EXPECT_NEAR(AreaOf(Heal(*box, surfacic)), 5, 1e-12);
 }
 
+TEST(HealingOptions, TheVolumicPresetMakesClosedSolids) {
+  const Soup hollow = Together({Box({0, 0, 0}, {10, 10, 10}), Reversed(Box({3, 3, 3}, {7, 7, 7}))});
+  const Soup lid{{{0, 0, 1.01}, {1, 0, 1.01}, {1, 1, 1.01}, {0, 1, 1.01}}, {{0, 1, 2}, {0, 2, 3}}};
+  const struct {
+    Soup soup;
+    HRESULT code;
+    double volume;
+  } cases[] = {{hollow, S_OK, 936}, {Together({ToSoup(*MakeOpenBox()), lid}), S_FALSE, 1}};
+  for (const auto& [soup, code, volume] : cases) {
+    const QORPolyBodyHealingWithOverlayVolumicOptions options;
+    QORPolyBodyHealingWithOverlay healing(&options);
+    EXPECT_EQ(healing.Run(*MakeBody(soup), nullptr, 0), code);
+    const auto body = healing.GetResult(nullptr);
+    ASSERT_TRUE(body);
+    EXPECT_TRUE(IsClosed(Welded(ToSoup(*body))));
+    EXPECT_NEAR(Volume(ToSoup(*body)), volume, 1e-9);
+  }
+}
+
 /// Its border has four bars.
 TEST(HealingOptions, TheRobustFillRefusesLongBorders) {
   QORPolyBodyHealingWithOverlaySurfacicOptions options;

@@ -30,6 +30,8 @@ class Impl {
  private:
   using RunPtr = std::unique_ptr<HealingRun>;
 
+  /// Looks for closed solids, even where the hull may stay open.
+  HealingAttempt GetFirstAttempt() const;
   RunPtr Attempt(const HealingAttempt& attempt);
   RunPtr Start(const HealingAttempt& attempt);
   /// Runs the stages, and once more without the cut if that was in vain on a sound surface.

@@ -188,7 +188,9 @@ HRESULT HealingRun::CheckNothingIsLost() {
   const double leastArea =
       std::max(_options->GetMinScalesArea(), Crumb * Crumb * (sheets.all + sheets.ofSolids));
   const double leastLoss = std::max(GetLeastSheetArea(), LossThatMatters * (sheets.all + sheets.ofSolids));
-  if (sheets.leaking > leastLoss) return E_FAIL;
+  const bool isNearlyNothingLeft =
+      !_options->DoKeepExternal(Skin) && sheets.ofSolids < LossThatMatters * sheets.all;
+  if (sheets.leaking > leastLoss || isNearlyNothingLeft) return E_FAIL;
   if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar() || HasMisfitLidsInCrack(*_overlay, GetLids()))
     return S_FALSE;
   if (_options->DoKeepExternal(Skin) || sheets.all <= leastArea) return S_OK;

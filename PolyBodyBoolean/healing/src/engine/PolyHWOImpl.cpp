@@ -67,20 +67,33 @@ HRESULT Impl::StartRun(std::span<const QORPolyBodyOperandInfo> operands) {
   _run.reset();
   _nbAttempts = 0;
   _operands.assign(operands.begin(), operands.end());
-  _run = Start(MakeAttempt(_options));
+  _run = Start(GetFirstAttempt());
   _isStarted = SUCCEEDED(_run->GetCode());
   return _run->GetCode();
 }
 
 HRESULT Impl::ContinueAndEndRun(int stage) {
   if (!std::exchange(_isStarted, false)) return E_FAIL;
-  _run = End(std::move(_run), MakeAttempt(_options), stage);
+  _run = End(std::move(_run), GetFirstAttempt(), stage);
+  // There is no closed solid, so an open hull will do if it lacks nothing.
+  if (const HealingAttempt asked = MakeAttempt(_options);
+      _run->GetCode() == E_FAIL &&
+      asked.options.DoAllowOpenExternalHull() != GetFirstAttempt().options.DoAllowOpenExternalHull()) {
+    _run = Attempt(asked);
+    if (_run->GetCode() == S_FALSE) _run->SetCode(E_FAIL);
+  }
   if (_run->GetCode() == E_FAIL && _options.GetContactMode() == Options::ContactBorderHoleFilling &&
       _run->GetFindings().wasClosed)
     _run = HealWithoutBridges(std::move(_run));
   if (_run->GetFindings().hasCracks && (_run->GetCode() == E_FAIL || _run->GetCode() == S_FALSE))
     _run = CloseCracks(std::move(_run));
   return ReportDone(_progress.get(), _run->GetCode());
+}
+
+HealingAttempt Impl::GetFirstAttempt() const {
+  HealingAttempt attempt = MakeAttempt(_options);
+  if (_options.DoBuildExternalHullVolumes()) attempt.options.SetAllowOpenExternalHull(false);
+  return attempt;
 }
 
 Impl::RunPtr Impl::Attempt(const HealingAttempt& attempt) {

@@ -12,6 +12,7 @@
 #include "PolyHWOSpacePartition.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayShapes.h"
 #include "PolyOverlaySheetTurns.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
@@ -45,10 +46,14 @@ class SolidVolumes::Walls {
   Walls(const SolidVolumes& owner, const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids)
       : _owner(owner), _lids(lids), _rounding(RoundingOfFiles * overlay.GetBox().GetDiagonal().Norm()) {
     FindTurns(overlay);
+    std::map<unsigned, double> sizes;
     ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
       if (!IsPermanentRef(face, triangle)) return;
       Wall& wall = _walls[std::minmax(back, front)];
-      const double area = GetTriangleArea(face, triangle);
+      const double area = GetTriangleArea(face, triangle),
+                   size = GetTriangleVolumeContribution(overlay, PolyOverlay::Triangle(face, triangle));
+      sizes[front] += size;
+      sizes[back] -= size;
       if (IsLid(face, triangle)) {
         wall.lids += area;
       } else {
@@ -57,7 +62,9 @@ class SolidVolumes::Walls {
       }
     });
     for (auto& [sides, wall] : _walls)
-      if (IsRounding(wall.given, wall.lids)) wall.given = wall.rising = 0;
+      if (IsRounding(wall.given, wall.lids) ||
+          (sides.first == OuterVolume && IsSheetWithLid(wall, sizes[sides.second])))
+        wall.given = wall.rising = 0;
     ComputeNumbers();
   }
 
@@ -84,6 +91,12 @@ class SolidVolumes::Walls {
 
   /// Two lids in one slanted plane lie a rounding apart. What came in between them is no wider than that.
   bool IsRounding(double area, double besides) const { return area <= _rounding * std::sqrt(besides); }
+
+  /// Returns true for a nearly flat sheet that has got a lid over its own border. It bounds nothing.
+  static bool IsSheetWithLid(const Wall& wall, double volume) {
+    constexpr double SimilarAreas = 1.1, Flat = 1e-3;  // as a share of the width
+    return wall.given < SimilarAreas * wall.lids && volume < Flat * std::pow(wall.lids, 1.5);
+  }
 
   /// The number of the sheet in which a triangle came in, with its sign, or 0.
   int GetSheet(const QORPolyOverlayFace* face, int triangle) const {
