@@ -91,11 +91,8 @@ void AddTriangles(const FoundPair& pair, QORPolyMeshImpl& mesh) {
   for (const int i : {0, 3}) mesh.AddTriangle(vertices[i], vertices[i + 1], vertices[i + 2], triangle);
 }
 
-/// Returns the tree of all couples if the boxes along the axes have pruned badly in it, as they do among long
-/// slanted triangles and in fans; else null. Only then it pays to look for more that spares tests. A leaf of
-/// an even mesh has about seven couples.
-const QORBVHTree* GetBadlyPrunedTree(const std::vector<QORPolyIntersectionChecker::Couple>& couples) {
-  constexpr std::size_t ManyCouplesPerNode = 10;  // half of the nodes are leaves
+/// Returns the tree of all couples if they are of one body, else null.
+const QORBVHTree* GetCommonTree(const std::vector<QORPolyIntersectionChecker::Couple>& couples) {
   if (couples.empty()) return nullptr;
   const QORBVHTree& tree = couples[0].first->GetTree();
   const QORPolyBVHAttribute* const body = QORPolyBVHAttribute::Get(*tree.GetRoot());
@@ -103,10 +100,9 @@ const QORBVHTree* GetBadlyPrunedTree(const std::vector<QORPolyIntersectionChecke
     return &couple.first->GetTree() == &tree && &couple.second->GetTree() == &tree;
   };
   // The check is made in the frame of the body, so the tree must not have another.
-  if (couples.size() < ManyCouplesPerNode * tree.GetNbNodes() || !body || !body->GetPolyBody() ||
-      body->GetPosition() || !std::all_of(couples.begin(), couples.end(), isInTree))
-    return nullptr;
-  return &tree;
+  const bool isCommon = body && body->GetPolyBody() && !body->GetPosition() &&
+                        std::all_of(couples.begin(), couples.end(), isInTree);
+  return isCommon ? &tree : nullptr;
 }
 
 /// Sums up what was found by pairs of faces.
@@ -162,9 +158,13 @@ class QORPolyIntersectionChecker::Examination {
 
   /// Bits of Finding, or E_ABORT.
   int Run(std::vector<Couple> couples, Outputs& outputs) {
-    if (const QORBVHTree* const tree = GetBadlyPrunedTree(couples)) {
-      _fitted = Poly::Clashes::FitBodies({*tree->GetRoot(), {}}, {*tree->GetRoot(), {}});
+    // Fitted boxes only pay where those along the axes have pruned badly, as they do among long slanted
+    // triangles. A leaf of an even mesh has about seven couples, and half of the nodes are leaves.
+    constexpr std::size_t ManyCouplesPerNode = 10;
+    if (const QORBVHTree* const tree = GetCommonTree(couples)) {
       _fans.emplace(*tree);
+      if (couples.size() >= ManyCouplesPerNode * tree->GetNbNodes())
+        _fitted = Poly::Clashes::FitBodies({*tree->GetRoot(), {}}, {*tree->GetRoot(), {}});
     }
     if (!Advance(0) || !RunPass(std::nullopt, couples)) return E_ABORT;
     if (_checker._options & Clearance) {

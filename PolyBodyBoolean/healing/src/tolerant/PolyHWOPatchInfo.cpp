@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "PolyForEachRange.h"
+#include "PolyHWONormalGeoLayer.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWOTriangleOffsetTetrahedra.h"
 #include "PolyOverlayElementsList.h"
@@ -104,19 +105,61 @@ HRESULT GetThicknessSelfIntersectionTriangles(const QORPolyOverlayOperand& opera
   return checker.Check(intersects);
 }
 
+/// The positions and normals of all corners of some triangles. Each is computed once, which matters where
+/// hundreds of triangles have one corner in common, as in the flat end of a cylinder.
+class CornerNormals {
+ public:
+  CornerNormals(const QORPolyBodyOverlay& overlay, const std::vector<PolyOverlay::Triangle>& triangles) {
+    constexpr std::size_t TipsPerTask = 1000;
+    for (const PolyOverlay::Triangle& triangle : triangles)
+      if (Tip tips[3]; SUCCEEDED(PolyOverlay::GetTriangleTipHandles(overlay, triangle, tips)))
+        _tips.insert(_tips.end(), tips, tips + 3);
+    std::ranges::sort(_tips);
+    _tips.erase(std::unique(_tips.begin(), _tips.end()), _tips.end());
+    _corners.resize(_tips.size());
+    const auto compute = [&](std::size_t begin, std::size_t end, unsigned) {
+      for (std::size_t i = begin; i < end; ++i) {
+        Corner& corner = _corners[i];
+        corner.code = GetTipPositionAndNormal(overlay, _tips[i], corner.position, corner.normal);
+      }
+    };
+    Poly::ForEachRange(_tips.size(), TipsPerTask, compute, overlay.GetThreadMode());
+  }
+
+  HRESULT Get(const Tip& tip, QORMathPoint& position, QORMathVector& normal) const {
+    const Corner& corner = _corners[std::ranges::lower_bound(_tips, tip) - _tips.begin()];
+    position = corner.position, normal = corner.normal;
+    return corner.code;
+  }
+
+ private:
+  struct Corner {
+    HRESULT code;
+    QORMathPoint position;
+    QORMathVector normal;
+  };
+  std::vector<Tip> _tips;  ///< in order
+  std::vector<Corner> _corners;
+};
+
 /// Adds all triangles at the corners of those whose own offset folds.
 void GetLocalSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, double distance, int offsetSign,
                                        std::set<Poly::Triangle>& triangles) {
   constexpr std::size_t TrianglesPerTask = 1000;
   const QORPolyBodyOverlay& overlay = *operand.overlay;
   const std::vector<PolyOverlay::Triangle> all = PolyOverlay::OperandFaceCellIterator(&operand);
+  const CornerNormals normals(overlay, all);
+  const PositionProvider getCorner = [&](const PolyOverlay::Triangle&, const Tip& tip, QORMathPoint& position,
+                                         QORMathVector& normal) {
+    return normals.Get(tip, position, normal);
+  };
   std::vector<char> folds(all.size());
   const auto test = [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i)
       folds[i] = !triangles.contains({all[i].cellId, all[i].triangle}) &&
                  HasTriangleOffsetSelfIntersection(
                      overlay, all[i], distance,
-                     offsetSign * PolyOverlay::GetTriangleFirstWNOfOwnOperand(overlay, all[i]), {});
+                     offsetSign * PolyOverlay::GetTriangleFirstWNOfOwnOperand(overlay, all[i]), getCorner);
   };
   Poly::ForEachRange(all.size(), TrianglesPerTask, test, overlay.GetThreadMode());
   for (std::size_t i = 0; i < all.size(); ++i) {
