@@ -102,10 +102,10 @@ class RoutePlacement {
   struct Conflicts;
   DrawnSegment SegmentOf(int line) const;
   Conflicts FindConflicts(int line, const DrawnSegments& drawn) const;
-  std::vector<double> FindPlaces(int line, const ChannelInterval& interval, const DrawnSegments& drawn,
-                                 double& share) const;
-  bool LeaveCrowd(int line, const ChannelInterval& interval, DrawnSegments& drawn);
-  bool LeaveCrowds(int axis);
+  std::vector<double> FindPlaces(int line, const ChannelInterval& interval, const SpacedLine& spaced,
+                                 const DrawnSegments& drawn, double& share) const;
+  bool LeaveCrowd(int line, const ChannelInterval& interval, const SpacedLine& spaced, DrawnSegments& drawn);
+  bool LeaveCrowds();
 
   const RoutingGrid& _grid;
   const CellTracks* _tracks;

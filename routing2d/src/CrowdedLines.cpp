@@ -49,12 +49,12 @@ RoutePlacement::Conflicts RoutePlacement::FindConflicts(int line, const DrawnSeg
 /// Returns the places in which a line has more room than now, best first, and the share of its distances that
 /// it has now.
 std::vector<double> RoutePlacement::FindPlaces(int line, const ChannelInterval& interval,
-                                               const DrawnSegments& drawn, double& share) const {
+                                               const SpacedLine& spaced, const DrawnSegments& drawn,
+                                               double& share) const {
   struct Obstacle {
     double at, distance;
   };
   const double distance = _settings.connectorDistance, boxDistance = _settings.boxDistance;
-  const SpacedLine spaced = Describe(line, interval);
   const DrawnSegment own = SegmentOf(line);
   const double low = std::max(interval.low, interval.lowCorner - boxDistance);
   const double high = std::min(interval.high, interval.highCorner + boxDistance);
@@ -101,9 +101,10 @@ std::vector<double> RoutePlacement::FindPlaces(int line, const ChannelInterval& 
 
 /// Moves a line to the best place where it crosses no more than now. One that looks like one with another may
 /// cross more, and leave the order of the tracks.
-bool RoutePlacement::LeaveCrowd(int line, const ChannelInterval& interval, DrawnSegments& drawn) {
+bool RoutePlacement::LeaveCrowd(int line, const ChannelInterval& interval, const SpacedLine& spaced,
+                                DrawnSegments& drawn) {
   double share;
-  const std::vector<double> places = FindPlaces(line, interval, drawn, share);
+  const std::vector<double> places = FindPlaces(line, interval, spaced, drawn, share);
   if (places.empty()) return false;
   const double home = _lines[line].position;
   const int first = IsFirst(line) ? line : line - 1, last = IsLast(line) ? line : line + 1;
@@ -134,17 +135,20 @@ bool RoutePlacement::LeaveCrowd(int line, const ChannelInterval& interval, Drawn
 }
 
 /// Answers whether any line has moved.
-bool RoutePlacement::LeaveCrowds(int axis) {
+bool RoutePlacement::LeaveCrowds() {
   DrawnSegments drawn;
   for (int k = 0; k < static_cast<int>(_lines.size()); ++k) drawn.Insert(SegmentOf(k));
-  Parallels parallels = Collect(axis, Order::Positions);
   bool hasMoved = false;
-  for (std::size_t i = 0; i < parallels.indices.size(); ++i) {
-    const int line = parallels.indices[i];
-    if (!parallels.lines[i].IsMovable() || !LeaveCrowd(line, parallels.intervals[i], drawn)) continue;
-    parallels.lines[i].position = _lines[line].position;
-    hasMoved = true;
+  for (int axis = 0; axis < 2; ++axis) {
+    Parallels parallels = Collect(axis, Order::Positions);
+    for (std::size_t i = 0; i < parallels.indices.size(); ++i) {
+      const int line = parallels.indices[i];
+      SpacedLine& spaced = parallels.lines[i];
+      if (!spaced.IsMovable() || !LeaveCrowd(line, parallels.intervals[i], spaced, drawn)) continue;
+      spaced.position = _lines[line].position;
+      hasMoved = true;
+    }
+    Store(axis, parallels);
   }
-  if (hasMoved) Store(axis, parallels);
   return hasMoved;
 }

@@ -59,11 +59,7 @@ void RoutePlacement::Run() {
   Space(1, Order::Ways);
   Settle();
   constexpr int MostRounds = 2;
-  for (int round = 0; round < MostRounds; ++round) {
-    const bool hasMoved[] = {LeaveCrowds(0), LeaveCrowds(1)};
-    if (!hasMoved[0] && !hasMoved[1]) break;
-    Settle();
-  }
+  for (int round = 0; round < MostRounds && LeaveCrowds(); ++round) Settle();
 }
 
 /// Keeps the order of the lines. Those that move change the lengths of their neighbours, which may then pass
