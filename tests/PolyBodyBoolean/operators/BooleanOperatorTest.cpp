@@ -368,7 +368,7 @@ TEST(BodyBoolean, SameBodyOnAnyThreadsAndWhileWatched) {
     options.SetDebugOverlay(&debug);
     EXPECT_TRUE(Describe(*BooleanRun(road, *a, *b, options)(Subtraction)) == onMany) << GetName(road);
     EXPECT_GT(watcher.nbBegun, 0);
-    EXPECT_GE(watcher.nbEnded, watcher.nbBegun);
+    EXPECT_EQ(watcher.nbEnded, watcher.nbBegun);
   }
   EXPECT_TRUE(Describe(*a) + Describe(*b) == before);
 }

@@ -282,11 +282,22 @@ TEST(DebugOutput, TellsWhyARunFails) {
   QORPolyBodyBooleanOptions options;
   options.SetDoTolerant(true);
   options.SetOverlayingTolerance(1e-3);
+  struct Watcher final : QORPolyBodyOverlayDebug::StageCallBack {
+    void ReactBeginStage(Poly::Overlay::Debug::IterativeStage) override { ++nbOpen; }
+    void ReactToEndStage(Poly::Overlay::Debug::IterativeStage) override { --nbOpen; }
+    void ReactBeginStage(Poly::Overlay::Debug::GeneralStage) override { ++nbOpen; }
+    void ReactToEndStage(Poly::Overlay::Debug::GeneralStage) override { --nbOpen; }
+    int nbOpen = 0;
+  } watcher;
+  QORPolyBodyOverlayDebug debug;
+  debug.Set<QORPolyBodyOverlayDebug::StageCallBack>(&watcher);
+  options.SetDebugOverlay(&debug);
   const WatchedScope watched("1");
   BodyPtr result;
   EXPECT_TRUE(FAILED(BooleanRun(Road::Passes, *a, *GetOperand(1), options).GetResult(Union, result)));
   EXPECT_EQ(watched.CountLines("----- Logging Error: eOperandNotWatertight"), 1) << watched.GetText();
   EXPECT_EQ(watched.CountLines("Attempt 1, in one run: refused, as "), 1) << watched.GetText();
+  EXPECT_EQ(watcher.nbOpen, 0);
 
   QORPolyOverlayDebug context(nullptr);
   const OverlayPtr overlay = MakeOverlay({GetOperand(0)});

@@ -54,8 +54,7 @@ template <class Step>
 HRESULT RunStage(const ContactCondition& pass, Poly::Overlay::Debug::IterativeStage stage, Step&& step) {
   if (pass.debug) pass.debug->BeginStage(Poly::Overlay::Debug::eIterative, stage);
   const HRESULT code = step();
-  if (pass.debug && SUCCEEDED(code))
-    pass.debug->EndStage(Poly::Overlay::Debug::eIterative, stage, pass.overlay, code);
+  if (pass.debug) pass.debug->EndStage(Poly::Overlay::Debug::eIterative, stage, pass.overlay, code);
   return code;
 }
 

@@ -24,8 +24,8 @@ HRESULT QORPolyBodyOverlayBuilder::RunOverlayingEdgeEdge(const QORPolyBody& firs
   if (_debug) _debug->BeginStage(Debug::eOverlay, Debug::eBVH);
   const zul::SharedPtr<QORBVHTree> tree =
       BuildOperandBVHTree(*_overlay, 1, CellVolumeKind::OrientedBox, 0, 0, IsFreeBorderEdge, AllOperands);
+  if (_debug) _debug->EndStage(Debug::eOverlay, Debug::eBVH, _overlay.get(), tree ? S_OK : E_FAIL);
   if (!tree) return _result = E_FAIL;
-  if (_debug) _debug->EndStage(Debug::eOverlay, Debug::eBVH, _overlay.get(), S_OK);
 
   QORPolyOverlayEdgeStitcher stitcher(*_options);
   if (orientations) stitcher.BuildFaceGraph(*_overlay);

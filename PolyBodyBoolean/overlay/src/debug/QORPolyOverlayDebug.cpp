@@ -225,6 +225,7 @@ void QORPolyOverlayDebug::EndStage(OperationType type, unsigned stage, QORPolyBo
     VisitStage(type, stage, [callback](auto typedStage) { callback->ReactToEndStage(typedStage); });
   if (type != eGeneral) return;
   _state->timer.Stop();
+  if (FAILED(result)) overlay = nullptr;  // it may be half done, and is not shown
   if (IsVerbose()) ReportStage(stage, overlay, result);
   if (overlay) _state->RunBuildCallbacks(*overlay, stage);
 }

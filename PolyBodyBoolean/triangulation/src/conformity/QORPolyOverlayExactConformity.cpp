@@ -66,13 +66,17 @@ HRESULT QORPolyOverlayExactConformity::Run(const QORBVHNodeConst* first, const Q
   if (FAILED(Poly::Overlay::TriangleContactOperator(_overlay).GetNonTolerantContactInfo(
           *first, *second, _operandFilter, anyTriangle, false, contacts, noTriangles)))
     return E_FAIL;
+  if (_debug) _debug->BeginStage(Poly::Overlay::Debug::eGeneral, Poly::Overlay::Debug::eTriangulate);
+  HRESULT code = S_OK;
   try {
     if (_contactFilter) _contactFilter(contacts);
     RunArrangement(contacts, *BuildPermanentMesh(_overlay, contacts));
-    return S_OK;
   } catch (const Poly::ExceptionHR& failure) {
-    return failure.code;
+    code = failure.code;
   }
+  if (_debug)
+    _debug->EndStage(Poly::Overlay::Debug::eGeneral, Poly::Overlay::Debug::eTriangulate, &_overlay, code);
+  return code;
 }
 
 void QORPolyOverlayExactConformity::RunArrangement(Contacts contacts,
@@ -86,6 +90,4 @@ void QORPolyOverlayExactConformity::RunArrangement(Contacts contacts,
   IdToCV registry(_overlay, mesh, triangulator, _observers);
   registry.Subdivide();
   registry.MergeImages();
-  if (_debug)
-    _debug->EndStage(Poly::Overlay::Debug::eGeneral, Poly::Overlay::Debug::eTriangulate, &_overlay, S_OK);
 }

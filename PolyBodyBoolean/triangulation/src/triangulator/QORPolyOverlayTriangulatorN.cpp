@@ -99,7 +99,7 @@ HRESULT QORPolyOverlayTriangulatorN::ProcessContacts(Observer*, QORPolyOverlayDe
   if (SUCCEEDED(code)) code = _overlay.GetNbImplicitTips() <= options.newTipLimit ? SplitBars() : E_FAIL;
   if (SUCCEEDED(code)) code = _contactOperators->ProcessTriangleContacts();
   if (SUCCEEDED(code) && _permanentClusters) code = _permanentClusters->GetResult();
-  if (SUCCEEDED(code) && debug) debug->EndStage(eGeneral, eSubstituteContact, &_overlay, code);
+  if (debug) debug->EndStage(eGeneral, eSubstituteContact, &_overlay, code);
   return code;
 }
 
@@ -136,8 +136,10 @@ HRESULT QORPolyOverlayTriangulatorN::Triangulate(const TipPosition* tipPosition,
                                         _permanentClusters, tipPosition, observer)
                .Run();
   // The meshes of a run that failed may be half edited: nothing walks them any more.
-  if (FAILED(code)) return Abandon(code);
-  Finish();
+  if (FAILED(code))
+    Abandon(code);
+  else
+    Finish();
   if (debug) debug->EndStage(eGeneral, eTriangulate, &_overlay, code);
   return code;
 }

@@ -57,7 +57,7 @@ HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPoly
 
 HRESULT EndStage(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug, HRESULT code) {
   overlay.ReleaseTipBarMap();
-  if (debug && SUCCEEDED(code)) debug->EndStage(eGeneral, ePostProcessContacts, &overlay, code);
+  if (debug) debug->EndStage(eGeneral, ePostProcessContacts, &overlay, code);
   return code;
 }
 
