@@ -1,25 +1,22 @@
-// The entry points, the sweep over the faces, and the one place where winding numbers are stored.
-//
-// A triangle is *resolved* when it has its numbers in this run, which its flood mark says (that of the face,
-// when the face is untouched). Inside the propagator E_ABORT means that two numbers contradict each other.
-
 #include "QORPolyOverlayWNPropagator.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <limits>
 
 #include "PolyForEachRange.h"
 #include "PolyOverlayCleanUps.h"
-#include "PolyOverlayFaceTrees.h"
-#include "PolyOverlayFloodScope.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPropagationDebugObserver.h"
 #include "PolyOverlaySearchTrees.h"
+#include "PolyOverlaySurfaceNumbers.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
+#include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "PolyOverlayVerticalLines.h"
 #include "PolyOverlayWholeFaces.h"
 #include "PolyOverlayWindingState.h"
-#include "QORBVHTree.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayDebug.h"
@@ -34,8 +31,6 @@ using Poly::Overlay::Debug::eWindingNumbers;
 QORPolyOverlayWNPropagator::QORPolyOverlayWNPropagator(QORPolyBodyOverlay& overlay,
                                                        QORPolyOverlayDebug* debug)
     : _overlay(overlay), _debug(debug) {
-  _finder.SetFilter([this](Face* face, int triangle) { return Accepts(face, triangle); });
-  _finder.SetStopCondition([this](Face* face, int triangle) { return IsResolved(face, triangle); });
   const QORPolyBodyOverlayDebug* const callbacks = debug ? overlay.GetOptions().GetDebugOverlay() : nullptr;
   if (auto* const hook = callbacks ? callbacks->Get<QORPolyBodyOverlayDebug::WNPropagateObserver>() : nullptr)
     _debugObserver = std::make_unique<WNPropagationDebugObserver>(*hook);
@@ -65,7 +60,7 @@ HRESULT QORPolyOverlayWNPropagator::RunWithSides() {
   for (int operand = 1; operand >= 0 && code == S_OK; --operand) {
     const bool isWanted = _sides[operand] != 0 && (_operandFilter < 0 || _operandFilter == operand);
     if (isWanted && GetDimension(operand) == 2 && !_overlay.IsOperandDone(operand))
-      code = SeedSurfaceWindingNumbers(operand);
+      code = FindSurfaceSides(operand);
   }
   if (_debug) _debug->EndStage(ePropagate, eWindingNumbers, &_overlay, code);
   return code;
@@ -97,272 +92,277 @@ int QORPolyOverlayWNPropagator::GetDimension(int operand) const {
   return dimensions & QORPolyOverlayOperand::FreeEdges ? 1 : 2;
 }
 
-bool QORPolyOverlayWNPropagator::SelectOperands() {
+HRESULT QORPolyOverlayWNPropagator::PropagateSelected() {
   _selected.clear();
   for (int operand = 0; operand < _overlay.GetNbOperands(); ++operand) {
     if (_operandFilter >= 0 && _operandFilter != operand) continue;
     if (GetDimension(operand) == 3 && !_overlay.IsOperandDone(operand)) _selected.push_back(operand);
   }
-  return !_selected.empty();
+  return _selected.empty() ? S_OK : PropagateWindingNumbers();
 }
 
-HRESULT QORPolyOverlayWNPropagator::PropagateSelected() {
-  if (!SelectOperands()) return S_OK;
-  const HRESULT code = PropagateWindingNumbers();
-  return FAILED(code) && _shellTolerance > 0 ? PropagateBetweenShells() : code;
-}
-
-/// The further attempts on rounded points. They come later, because they refuse operands whose shells do
-/// overlap, by little, in a way that the first one can follow. Either of them succeeds where the other fails.
-HRESULT QORPolyOverlayWNPropagator::PropagateBetweenShells() {
-  HRESULT code = E_FAIL;
-  for (const auto parting : {WhereShellsOverlap, Everywhere}) {
-    for (const int operand : _selected) ResetWindingNumbers(_overlay, operand);
-    _pendingFaces.clear();
-    _pendingTriangles.clear();
-    _parting = parting;
-    code = PropagateWindingNumbers();
-    if (SUCCEEDED(code)) break;
-  }
-  _parting = Nowhere;
+HRESULT QORPolyOverlayWNPropagator::FindSurfaceSides(int surface) {
+  const auto accepts = [this](Face* face, int triangle) { return Accepts(face, triangle); };
+  SurfaceNumbers numbers(_overlay, surface, _sides, GetDimension(1 - surface) == 3, accepts);
+  const HRESULT code = numbers.Run(_volumeIdMap);
+  if (SUCCEEDED(code)) _overlay.SetOperandDone(surface, true);
   return code;
 }
-
-/// The tree of triangles knows only rounded positions, so exact points need the tree of faces.
-HRESULT QORPolyOverlayWNPropagator::PrepareSearch() {
-  QORPolyOverlayTriangleKDTree* const tree =
-      _overlay.IsExactArithmetic() ? nullptr : GetTriangleKDTree(_overlay);
-  _triangleTree = tree;
-  _nbRaysWithoutTree = 0;
-  return tree ? tree->Build(ApplyChanges) : S_OK;
-}
-
-/// Each shell takes a ray or two, and mostly there are so few of them that a tree would not pay.
-HRESULT QORPolyOverlayWNPropagator::PrepareRay() {
-  constexpr int MostRaysWithoutTree = 4;
-  if (_triangleTree || _faceTree || ++_nbRaysWithoutTree <= MostRaysWithoutTree) return S_OK;
-  _faceTree = BuildOperandBVHTree(_overlay, 2, AllOperands);
-  return _faceTree ? S_OK : E_FAIL;
-}
-
-// ---- The sweep
-
-HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
-  if (const HRESULT code = PrepareSearch(); FAILED(code)) return code;
-  const FloodScope marks(_overlay);
-  _numbersVolumes = FlagVolumes && !_overlay.HasState(QORPolyBodyOverlay::VolumesKnown);
-  if (_numbersVolumes) ClearVolume(_overlay);  // a run that failed may have left some
-  _volumeGroups = {0, 1};
-  FindSheets();
-  _isSelected.clear();
-  // The tables can leave out the zeros of one run only.
-  const auto isDone = [&](const QORPolyOverlayOperand* operand) {
-    return _overlay.IsOperandDone(operand->index);
-  };
-  if (_selected.size() > 2 && std::ranges::none_of(_overlay.GetOperands(), isDone)) {
-    _isSelected.resize(_overlay.GetNbOperands());
-    for (const int operand : _selected) _isSelected[operand] = true;
-    for (Face* face : CollectFaceCells(_overlay))
-      if (!face->IsUntouched()) face->GetTriangleStateTable()->ChooseOthers(_isSelected);
-  }
-
-  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  // Exact points are free of folds, as every operand has been cut along itself.
-  _avoidsDoubts = !_overlay.IsExactArithmetic();
-  _shellTolerance = 0;
-  if (_avoidsDoubts && (options.DoTolerant() || !RefuseOverlaps))
-    _shellTolerance =
-        std::max(options.DoTolerant() ? options.GetOverlayingTolerance() : 0, GetBoxScale(_overlay));
-  _avoidsOverlaps = _shellTolerance > 0;
-  // A triangle that finds no first value may still be reached from a later one.
-  HRESULT code = S_OK;
-  for (bool complete = false; !complete && SUCCEEDED(code);) {
-    const std::size_t nbResolvedBefore = _nbResolved;
-    code = SweepFaces(complete);
-    const bool isStuck = SUCCEEDED(code) && !complete && _nbResolved == nbResolvedBefore;
-    if (isStuck && !std::exchange(_avoidsOverlaps, false) && !std::exchange(_avoidsDoubts, false))
-      code = E_FAIL;
-  }
-  const bool isTested =
-      RefuseMisplaced && (_shellTolerance > 0 || options.DoGriddedArithmetic()) && _triangleTree;
-  if (SUCCEEDED(code) && isTested && HasWrongWindingNumber()) code = E_FAIL;
-  if (FAILED(code) && _debugObserver) _debugObserver->DumpOverlay(_overlay);
-  if (SUCCEEDED(code) && _numbersVolumes) code = FlagVolumeIndices();
-  _faceTree.Reset();
-  _sheets.clear();
-  if (FAILED(code)) return code == E_ABORT ? E_FAIL : code;
-
-  if (_numbersVolumes) _overlay.SetState(QORPolyBodyOverlay::VolumesKnown, true);
-  for (const int operand : _selected) _overlay.SetOperandDone(operand, true);
-  return S_OK;
-}
-
-/// One value can stand for a whole face only if the face is of one piece. A face of several shells may have
-/// one inside another operand and one outside, so from here on its triangles speak for themselves.
-void QORPolyOverlayWNPropagator::FindSheets() {
-  _plainBars.assign(_overlay.GetMaxCellId() + 1, {});
-  _sheets.assign(_plainBars.size(), {});
-  _isSheetFilled.assign(_plainBars.size(), {});
-  const std::vector<Face*> faces = CollectFaceCells(_overlay);
-  const auto find = [&](Face* face) {
-    const bool isWhole = face->IsUntouched();
-    if (isWhole && !Accepts(face, 0)) return;
-    PlainBars bars;
-    bars.Build(*face);
-    PlainSheets sheets;
-    sheets.Build(*face, bars, [&](int triangle) { return isWhole || Accepts(face, triangle); });
-    // The walk over an untouched face sees only those of its borders that are edges.
-    const bool needsBorders = RefuseBorders || _numbersVolumes;
-    if (isWhole && sheets.GetNbSheets() <= 1 && !(needsBorders && bars.HasBorderWithoutEdge())) return;
-    _isSheetFilled[face->id].resize(sheets.GetNbSheets());
-    _plainBars[face->id] = std::move(bars);
-    _sheets[face->id] = std::move(sheets);
-  };
-  const auto findInRange = [&](std::size_t first, std::size_t end, unsigned) {
-    std::for_each(faces.begin() + first, faces.begin() + end, find);
-  };
-  // A caller's filter need not bear several threads.
-  Poly::ForEachRange(faces.size(), 1, findInRange, _filter ? Poly::CallingThread : _overlay.GetThreadMode());
-  for (Face* face : faces)
-    if (_sheets[face->id].IsBuilt()) SpreadOverTriangles(face);
-}
-
-HRESULT QORPolyOverlayWNPropagator::SweepFaces(bool& complete) {
-  complete = true;
-  std::vector<Triangle> stack;
-  for (Face* face : CollectFaceCells(_overlay)) {
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      if (face->flags & Face::Visited) break;
-      // The search may slide off to another shell and resolve that one first.
-      while (!IsResolved(face, triangle) && Accepts(face, triangle)) {
-        const std::size_t nbResolvedBefore = _nbResolved;
-        stack.assign(1, Triangle(face, triangle));
-        if (const HRESULT code = ProcessStack(stack); FAILED(code)) return code;
-        if (_nbResolved != nbResolvedBefore) continue;
-        complete = false;
-        break;
-      }
-    }
-  }
-  return S_OK;
-}
-
-HRESULT QORPolyOverlayWNPropagator::ProcessPendingElements() {
-  HRESULT code = S_OK;
-  while (SUCCEEDED(code) && !(_pendingFaces.empty() && _pendingTriangles.empty()))
-    code = _pendingFaces.empty() ? ProcessPendingTriangles() : ProcessPendingFaces();
-  return code;
-}
-
-// ---- Reading and storing
 
 bool QORPolyOverlayWNPropagator::Accepts(Face* face, int triangle) const {
   return !IsTriangleKept(face, triangle) && (!_filter || _filter(face, triangle));
 }
 
-bool QORPolyOverlayWNPropagator::IsResolved(const Face* face, int triangle) const {
-  return (face->flags & Face::Visited) || face->IsTriangleVisited(triangle);
+// ---- The regions of space
+
+HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
+  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
+  // Exact points are free of folds, as every operand has been cut along itself.
+  _doubt = 0;
+  if (!_overlay.IsExactArithmetic() && (options.DoTolerant() || !RefuseOverlaps))
+    _doubt = std::max(options.DoTolerant() ? options.GetOverlayingTolerance() : 0, GetBoxScale(_overlay));
+
+  const bool numbersVolumes = FlagVolumes && !_overlay.HasState(QORPolyBodyOverlay::VolumesKnown);
+  // A caller's filter need not bear several threads.
+  _sheets.Build(
+      _overlay, [this](Face* face, int triangle) { return Accepts(face, triangle); },
+      RefuseBorders || numbersVolumes, _filter ? Poly::CallingThread : _overlay.GetThreadMode());
+  ChooseStoredOperands();
+  SpaceGraph graph = FindRegions(false);
+  if (graph.HasContradiction() && _isOrderDoubtful)
+    if (SpaceGraph other = FindRegions(true); !other.HasContradiction()) graph = std::move(other);
+
+  QORPolyOverlayTriangleKDTree* const tree =
+      _overlay.IsExactArithmetic() ? nullptr : GetTriangleKDTree(_overlay);
+  const bool isTested = RefuseMisplaced && (_doubt > 0 || options.DoGriddedArithmetic()) && tree;
+  if (isTested) tree->Build(ApplyChanges);
+  const bool isWrong = graph.HasContradiction() || (RefuseBorders && graph.HasBorder()) ||
+                       (RefuseOverlaps && graph.HasOverlap()) || (isTested && HasWrongWindingNumber(graph));
+  if (isWrong && !_debugObserver) return E_FAIL;
+  if (numbersVolumes) ClearVolume(_overlay);
+  HRESULT code = Store(graph, numbersVolumes);
+  if (isWrong) code = E_FAIL;
+  if (FAILED(code) && _debugObserver) _debugObserver->DumpOverlay(_overlay);
+  if (FAILED(code)) return code;
+  if (numbersVolumes) _overlay.SetState(QORPolyBodyOverlay::VolumesKnown, true);
+  for (const int operand : _selected) _overlay.SetOperandDone(operand, true);
+  return S_OK;
 }
 
-int QORPolyOverlayWNPropagator::Region::Get(int operand) const {
-  for (const Winding& winding : windings)
-    if (winding.operand == operand) return winding.value;
-  return 0;
-}
-
-void QORPolyOverlayWNPropagator::Region::Set(int operand, int value) {
-  for (Winding& winding : windings) {
-    if (winding.operand != operand) continue;
-    winding = windings.back();
-    windings.pop_back();
-    break;
-  }
-  if (value != 0) windings.push_back({operand, value});
-}
-
-/// Returns true if two regions differ in a number that has to be consistent.
-bool QORPolyOverlayWNPropagator::Contradict(const Region& a, const Region& b) const {
-  const auto differs = [&](const Region::Winding& winding) {
-    return a.Get(winding.operand) != b.Get(winding.operand) && !IsTolerated(winding.operand);
+/// Of many operands a triangle stores just the few that matter to it. The tables can leave out the zeros of
+/// one run only.
+void QORPolyOverlayWNPropagator::ChooseStoredOperands() {
+  _isSelected.clear();
+  const auto isDone = [&](const QORPolyOverlayOperand* operand) {
+    return _overlay.IsOperandDone(operand->index);
   };
-  return std::ranges::any_of(a.windings, differs) || std::ranges::any_of(b.windings, differs);
+  if (_selected.size() <= 2 || std::ranges::any_of(_overlay.GetOperands(), isDone)) return;
+  _isSelected.resize(_overlay.GetNbOperands());
+  for (const int operand : _selected) _isSelected[operand] = true;
+  for (Face* face : CollectFaceCells(_overlay))
+    if (!face->IsUntouched()) face->GetTriangleStateTable()->ChooseOthers(_isSelected);
 }
 
-/// Returns the selected operands, but perhaps not those whose numbers are 0 in the region and at the
-/// triangle.
-Poly::SmallVector<int, 8> QORPolyOverlayWNPropagator::GetOperandsAt(Face* face, int triangle,
-                                                                    const Region& region) const {
-  Poly::SmallVector<int, 8> operands;
-  if (_isSelected.empty() || face->IsUntouched()) {
-    for (const int operand : _selected) operands.push_back(operand);
-    return operands;
+/// Visits the selected operands, but perhaps not those without a number at the triangle.
+template <class Visitor>
+void QORPolyOverlayWNPropagator::ForEachOperandAt(const Face* face, int triangle,
+                                                  const Visitor& visit) const {
+  if (_isSelected.empty() || face->IsUntouched())
+    std::ranges::for_each(_selected, visit);
+  else
+    face->states->ForEachStoredOperand(triangle, [&](int operand) {
+      if (_isSelected[operand]) visit(operand);
+    });
+}
+
+SpaceGraph QORPolyOverlayWNPropagator::FindRegions(bool doubtsOrder) {
+  std::vector<Windings> jumps(_sheets.GetCount());
+  for (int sheet = 0; sheet < _sheets.GetCount(); ++sheet) {
+    const auto [face, triangle] = _sheets.GetFirst(sheet);
+    ForEachOperandAt(face, triangle, [&](int operand) {
+      jumps[sheet].Add(operand, GetTriangleFirstWN(face, triangle, operand));
+    });
   }
-  face->states->ForEachStoredOperand(triangle, [&](int operand) {
-    if (_isSelected[operand]) operands.push_back(operand);
+  SpaceGraph graph(std::move(jumps), (_sides[0] == BothSides ? 1 : 0) | (_sides[1] == BothSides ? 2 : 0));
+  AddTurns(graph, doubtsOrder);
+  AddLines(graph);
+  graph.Solve();
+  return graph;
+}
+
+namespace {
+
+/// Twice as long as the triangle is large.
+QORMathVector GetNormal(const QORPolyOverlayFace* face, int triangle) {
+  QORMathPoint a, b, c;
+  face->mesh->GetTrianglePoints(triangle, a, b, c);
+  return (b - a) ^ (c - a);
+}
+
+/// Returns how far two triangles around the bar from a to b are apart, with their third corners p and q: the
+/// distance of the smaller one from the half-plane of the other.
+double GetParting(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& p,
+                  const QORMathPoint& q) {
+  const QORMathVector bar = b - a, normalP = bar ^ (p - a), normalQ = bar ^ (q - a);
+  const auto [smaller, larger] = std::minmax({normalP.Norm(), normalQ.Norm()});
+  return (normalP * normalQ > 0 ? (normalP ^ normalQ).Norm() / larger : smaller) / bar.Norm();
+}
+
+}  // namespace
+
+void QORPolyOverlayWNPropagator::AddTurns(SpaceGraph& graph, bool doubtsOrder) {
+  const bool isExact = _overlay.IsExactArithmetic();
+  SpaceGraph::Way turn;
+  _sheets.ForEachBar([&](std::span<const OrientedTriangle> onBar) {
+    turn.clear();
+    const TrianglesAroundBarOrder order(onBar);
+    const int count = order.GetCount();
+    double least = std::numeric_limits<double>::infinity();
+    for (int i = 0; i < count; ++i) {
+      const OrientedTriangle &met = order[i], &next = order[(i + 1) % count];
+      const int back = 2 * _sheets.Find(met.face, met.triangle), front = back + 1;
+      turn.push_back({met.IsReversed() ? back : front, met.IsReversed() ? front : back});
+      SpaceGraph::Crossing& crossing = turn.back();
+      if (count < 3) continue;
+      if (isExact) {
+        crossing.liesOnNext = i + 1 < count && order.IsInHalfPlaneOfNext(i);
+      } else if (_doubt > 0) {
+        const double parting =
+            GetParting(met.GetPosition(0), met.GetPosition(1), met.GetPosition(2), next.GetPosition(2));
+        crossing.liesOnNext = !(parting > _doubt);
+        least = std::min(least, parting);
+      }
+      _isOrderDoubtful |= crossing.liesOnNext;
+      crossing.liesOnNext &= doubtsOrder;
+    }
+    graph.AddTurn(turn, least);
   });
-  for (const Region::Winding& winding : region.windings) operands.AppendIfNew(winding.operand);
-  return operands;
 }
 
-QORPolyOverlayWNPropagator::Region QORPolyOverlayWNPropagator::GetUnboundedRegion() const {
-  Region region;
-  region.volume = _numbersVolumes ? 1 : 0;
-  return region;
-}
-
-void QORPolyOverlayWNPropagator::ReadWindings(Face* face, int triangle, Side side, Region& region) const {
-  const TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
-  region.windings.clear();
-  for (const int operand : GetOperandsAt(face, triangle, region)) {
-    if (table)
-      region.Set(operand,
-                 side == Back ? table->GetSecondWN(triangle, operand) : table->GetTotalWN(triangle, operand));
+/// A line through the largest triangle of one piece meets many others, too. So a few go first, and what they
+/// have met clearly needs none. A fin, which bounds nothing, may leave its solid without a cut, and says
+/// less.
+void QORPolyOverlayWNPropagator::AddLines(SpaceGraph& graph) const {
+  std::vector<LineTarget> largest(_sheets.GetCount());  // by piece
+  std::vector<bool> isFin(_sheets.GetCount(), true);    // the same
+  for (int sheet = 0; sheet < _sheets.GetCount(); ++sheet) {
+    const int piece = graph.GetPiece(sheet);
+    const bool boundsNothing = graph.GetJumps(sheet).IsZero();
+    if (boundsNothing && !isFin[piece]) continue;
+    if (!boundsNothing && isFin[piece]) largest[piece] = {};
+    isFin[piece] = boundsNothing;
+    Face* const face = _sheets.GetFirst(sheet).first;
+    const auto look = [&](int triangle) {
+      const double area = std::abs(GetNormal(face, triangle).z);
+      if (!(area <= largest[piece].area)) largest[piece] = {face, triangle, area};
+    };
+    const std::span<const int> triangles = _sheets.GetTriangles(sheet);
+    if (triangles[0] != 0)
+      std::ranges::for_each(triangles, look);
     else
-      region.Set(operand, face->side[operand].back + (side == Back ? 0 : face->jump[operand]));
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) look(triangle);
+  }
+
+  std::vector<int> pieces;
+  for (int piece = 0; piece < std::ssize(largest); ++piece)
+    if (largest[piece].face) pieces.push_back(piece);
+  constexpr std::size_t Growth = 8;
+  for (std::size_t count = 1; !pieces.empty(); count *= Growth) {
+    const std::size_t nbLines = std::min(count, pieces.size());
+    std::vector<std::vector<ProjectedTriangle>> met(nbLines);
+    VerticalLines lines;
+    for (std::size_t i = 0; i < nbLines; ++i)
+      lines.Add(GetMiddle(largest[pieces[i]]), std::numeric_limits<double>::infinity());
+    lines.Follow(
+        _overlay, [this](Face* face, int triangle) { return _sheets.Find(face, triangle) >= 0; },
+        [&](int line, const ProjectedTriangle& triangle) { met[line].push_back(triangle); });
+    std::vector<bool> isMet(largest.size());
+    for (std::size_t i = 0; i < nbLines; ++i) {
+      isMet[pieces[i]] = true;
+      SpaceGraph::Way line = OrderLine(largest[pieces[i]], met[i]);
+      for (std::size_t k = 0; k < line.size(); ++k)
+        if (!line[k].liesOnNext && (k == 0 || !line[k - 1].liesOnNext))
+          isMet[graph.GetPiece(line[k].enter / 2)] = true;
+      graph.AddLine(std::move(line));
+    }
+    std::erase_if(pieces, [&](int piece) { return isMet[piece]; });
   }
 }
 
-void QORPolyOverlayWNPropagator::ReadRegion(Face* face, int triangle, Side side, Region& region) {
-  ReadWindings(face, triangle, side, region);
-  region.volume = _numbersVolumes ? GetOrCreateVolumeIndex(face, triangle, side) : 0;
+QORMathPoint QORPolyOverlayWNPropagator::GetMiddle(const LineTarget& target) {
+  QORMathPoint a, b, c;
+  target.face->mesh->GetTrianglePoints(target.triangle, a, b, c);
+  return a + ((b - a) + (c - a)) * (1.0 / 3);
 }
 
-/// Stores the winding numbers of `region` on one side of the triangle, and replaces them by those on the
-/// other side.
-HRESULT QORPolyOverlayWNPropagator::StoreRegion(Face* face, int triangle, Side side, Region& region) {
-  TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
-  for (const int operand : GetOperandsAt(face, triangle, region)) {
-    int value = region.Get(operand);
-    HRESULT code = S_OK;
-    if (table)
-      code = side == Back ? table->AccumulateSecondWN(triangle, operand, value)
-                          : table->DeduceSecondWN(triangle, operand, value);
-    else
-      code = side == Back ? face->SetBackWNGetFrontWN(value, operand) : face->SetFrontWN(value, operand);
-    if (FAILED(code) && !IsTolerated(operand)) return E_ABORT;
-    if (RefuseOverlaps && value != 0 && value != 1) return E_ABORT;
-    region.Set(operand, value);
+/// Sorts what the line through the middle of a triangle meets. An upright triangle is only touched there, on
+/// the side from which the line looks at it.
+SpaceGraph::Way QORPolyOverlayWNPropagator::OrderLine(const LineTarget& target,
+                                                      std::vector<ProjectedTriangle>& met) const {
+  const QORMathPoint middle = GetMiddle(target);
+  const auto isBelow = [&](const ProjectedTriangle& a, const ProjectedTriangle& b) {
+    return IsBelowOnLine(middle, a, b);
+  };
+  // This sort stays within its bounds also where crossing triangles have no true order.
+  std::stable_sort(met.begin(), met.end(), isBelow);
+  SpaceGraph::Way line;
+  for (std::size_t i = 0; i < met.size(); ++i) {
+    const int back = 2 * _sheets.Find(met[i].face, met[i].triangle), front = back + 1;
+    const bool facesUp = met[i].orientation > 0;
+    line.push_back({facesUp ? front : back, facesUp ? back : front,
+                    _doubt > 0 && i + 1 < met.size() && GetGapOnLine(middle, met[i], met[i + 1]) <= _doubt});
   }
-  if (table && !_isSelected.empty()) table->SetOthersKnown(triangle);
-  return S_OK;
+  const auto isTarget = [&](const ProjectedTriangle& triangle) {
+    return triangle.face == target.face && triangle.triangle == target.triangle;
+  };
+  if (std::ranges::any_of(met, isTarget)) return line;
+
+  QORMathPoint a, b, c;
+  target.face->mesh->GetTrianglePoints(target.triangle, a, b, c);
+  const QORMathVector normal = GetNormal(target.face, target.triangle);
+  const double senses[] = {normal * (middle - a), normal.y, normal.x};
+  const double* const sense = std::ranges::find_if(senses, [](double value) { return value != 0; });
+  const int side = 2 * _sheets.Find(target.face, target.triangle) + (sense != std::end(senses) && *sense < 0);
+  const auto above = std::ranges::find_if(met, [&](const ProjectedTriangle& triangle) {
+    return triangle.GetHeightSign(QORPolyOverlayExactPoint(middle)) < 0;
+  });
+  const auto place = line.begin() + (above - met.begin());
+  if (place != line.begin()) place[-1].liesOnNext = false;
+  line.insert(place, {side, side});
+  return line;
 }
 
-/// The same; a triangle that was not resolved joins the pending ones.
-HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int triangle, Side side,
-                                                              Region& region) {
-  const TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
-  face->flags |= Face::Reached;
-  if (const HRESULT code = StoreRegion(face, triangle, side, region); FAILED(code)) return code;
+// ---- The results
 
-  if (table ? table->HasTriangleFlag(triangle) : (face->flags & Face::Visited) != 0) return S_OK;
-  ++_nbResolved;
-  if (_flips) FlipOtherOperand(face, table ? triangle : 0);
-  if (table) {
-    face->MarkTriangleVisited(triangle);
-    _pendingTriangles.emplace_back(face, triangle);
-  } else {
-    face->flags |= Face::Visited;
-    _pendingFaces.push_back(face);
-  }
-  return S_OK;
+HRESULT QORPolyOverlayWNPropagator::Store(const SpaceGraph& graph, bool storesVolumes) {
+  std::vector<std::vector<int>> sheetsOf(_overlay.GetMaxCellId() + 1);
+  for (int sheet = 0; sheet < _sheets.GetCount(); ++sheet)
+    sheetsOf[_sheets.GetFirst(sheet).first->id].push_back(sheet);
+  std::atomic<HRESULT> result = S_OK;
+  const auto store = [&](Face* face, int sheet) {
+    TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
+    const int back = 2 * sheet, front = back + 1;
+    const Windings atBack = graph.GetNumbers(back), inFront = graph.GetNumbers(front);
+    for (const int triangle : _sheets.GetTriangles(sheet)) {
+      if (storesVolumes) StoreSideVolumes(face, triangle, graph.GetRegion(back), graph.GetRegion(front));
+      Poly::SmallVector<int, 8> operands;
+      ForEachOperandAt(face, triangle, [&](int operand) { operands.push_back(operand); });
+      for (const Windings::Item& item : atBack) operands.AppendIfNew(item.operand);
+      for (const int operand : operands) {
+        int value = atBack.Get(operand);
+        const HRESULT code = table ? table->AccumulateSecondWN(triangle, operand, value)
+                                   : face->SetBackWNGetFrontWN(value, operand);
+        const bool isTolerated = operand < 2 && _sides[operand] == BothSides;
+        if ((FAILED(code) || value != inFront.Get(operand)) && !isTolerated) result = E_FAIL;
+      }
+      if (table && !_isSelected.empty()) table->SetOthersKnown(triangle);
+    }
+  };
+  const std::vector<Face*> faces = CollectFaceCells(_overlay);
+  const auto storeInRange = [&](std::size_t first, std::size_t end, unsigned) {
+    for (std::size_t i = first; i < end; ++i)
+      for (const int sheet : sheetsOf[faces[i]->id]) store(faces[i], sheet);
+  };
+  Poly::ForEachRange(faces.size(), 1, storeInRange, _overlay.GetThreadMode());
+  return result;
 }
