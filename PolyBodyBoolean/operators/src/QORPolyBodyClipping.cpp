@@ -22,12 +22,19 @@ namespace {
 using Face = QORPolyOverlayFace;
 using BodyPtr = zul::SharedPtr<QORPolyBody>;
 
+bool IsSolid(const QORPolyOverlayOperand& operand) {
+  return operand.dimensions == QORPolyOverlayOperand::Solids;
+}
+
 /// Returns the side with which a triangle enters the result, from the winding numbers of the body (0) and of
 /// the clipping solid (1) at its back and in front.
 int ClassifyForClipping(Face* face, int triangle, const int back[2], const int front[2], int& position) {
   const bool isAtBack = back[0] > 0 && back[1] > 0, isInFront = front[0] > 0 && front[1] > 0;
   position = ClassifyWNPair(isAtBack, isInFront);
   if (position == Boundary) return isInFront ? 1 : -1;
+  // Where two shells of a solid touch, a wall can stay only between volumes.
+  const QORPolyOverlayOperand& body = *face->GetOverlay().GetOperand(0);
+  if (position == Interior && IsSolid(body) && !body.body->HasVolumeList()) return 0;
   if ((back[1] <= 0 && front[1] <= 0) || !HasOperandInFiliation(face, triangle, 0)) return 0;
   return front[0] < back[0] ? -1 : 1;
 }
@@ -127,18 +134,8 @@ class QORPolyBodyClipping::Impl {
  public:
   HRESULT Clip(const QORPolyBodyOperandInfo& body, const QORPolyBodyOperandInfo& solid) {
     const BodyPtr former = std::exchange(result, nullptr);  // it may be one of the operands
-    const QORPolyBodyOperandInfo operands[] = {body, solid};
-    const std::shared_ptr<QORPolyBodyOverlayOptions> options = MakeOptions();
-    _debug = NewDebugContext(*options);
-    std::shared_ptr<QORPolyBodyOverlay> overlay;
-    const QORMathTransformation* frame = nullptr;
-    HRESULT code = ComputeOverlayRange(options, operands, overlay, frame, _debug.get());
-    if (FAILED(code) || overlay->GetOperand(1)->dimensions != QORPolyOverlayOperand::Solids)
-      code = E_FAIL;
-    else if (!overlay->GetOperand(0)->faces.empty())
-      code = CutAndBuild(*overlay, frame);
-    if (_debug && overlay) _debug->EndOverlay(*overlay, code);
-    return code;
+    const HRESULT code = makesOneMesh ? Clip(body, solid, /*isQuick=*/true) : S_FALSE;
+    return code == S_OK ? code : Clip(body, solid, /*isQuick=*/false);
   }
 
   zul::SharedPtr<QORSoftwareConfiguration> configuration;
@@ -147,6 +144,24 @@ class QORPolyBodyClipping::Impl {
   BodyPtr result;
 
  private:
+  /// Returns S_FALSE if the quick way is not for these operands.
+  HRESULT Clip(const QORPolyBodyOperandInfo& body, const QORPolyBodyOperandInfo& solid, bool isQuick) {
+    const QORPolyBodyOperandInfo operands[] = {body, solid};
+    const std::shared_ptr<QORPolyBodyOverlayOptions> options = MakeOptions();
+    _debug = NewDebugContext(*options);
+    std::shared_ptr<QORPolyBodyOverlay> overlay;
+    const QORMathTransformation* frame = nullptr;
+    HRESULT code = ComputeOverlayRange(options, operands, overlay, frame, _debug.get());
+    if (FAILED(code) || !IsSolid(*overlay->GetOperand(1)))
+      code = E_FAIL;
+    else if (isQuick && !IsSolid(*overlay->GetOperand(0)))
+      code = S_FALSE;
+    else if (!overlay->GetOperand(0)->faces.empty())
+      code = CutAndBuild(*overlay, frame, isQuick);
+    if (_debug && overlay) _debug->EndOverlay(*overlay, code);
+    return code;
+  }
+
   std::shared_ptr<QORPolyBodyOverlayOptions> MakeOptions() const {
     auto options = std::make_shared<QORPolyBodyOverlayOptions>();
     options->SetSoftwareConfiguration(configuration.get());
@@ -159,7 +174,9 @@ class QORPolyBodyClipping::Impl {
     return options;
   }
 
-  HRESULT CutAndBuild(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame) {
+  /// The quick way cuts neither operand along itself, and refuses what would have to be. It reads the sides
+  /// from the jumps, and a surface has none.
+  HRESULT CutAndBuild(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame, bool isQuick) {
     InitializeMultiplicities(overlay, /*volumesOnly=*/true);
     KeySet<Triangle> flat;
     HRESULT code = FindDegeneratedTriangles(overlay, flat);
@@ -168,13 +185,11 @@ class QORPolyBodyClipping::Impl {
       SetTriangleSided(overlay.GetFace(triangle.cellId), triangle.triangle);
     }
 
-    // The quick way to one mesh reads the sides from the jumps, and a surface has none.
-    const bool isQuick = makesOneMesh && overlay.GetOperand(0)->dimensions == QORPolyOverlayOperand::Solids;
     QORPolyOverlayExactConformity conformity(overlay, _debug);
-    conformity.SetOperandFilter(std::not_equal_to<int>());
     conformity.SetCoplanarConstraintMode(isQuick);
+    if (isQuick) conformity.SetOperandFilter(std::not_equal_to<int>());
     zul::SharedPtr<QORBVHTree> trees[2];
-    if (SUCCEEDED(code)) code = conformity.Run(trees[0], trees[1]);
+    if (SUCCEEDED(code)) code = isQuick ? conformity.Run(trees[0], trees[1]) : conformity.Run();
     if (SUCCEEDED(code)) code = overlay.FreezePatches();
     if (SUCCEEDED(code) && !isQuick) code = WNPatchPropagator(overlay).ComputeSolidWN();
     if (FAILED(code)) return code;
@@ -201,7 +216,9 @@ class QORPolyBodyClipping::Impl {
     const auto addIfInside = [&](Face* face, int triangle) {
       int position = Exterior;
       const int side = ClassifyForClipping(face, triangle, position);
-      return side == 0 ? S_OK : mesh.Add(face, triangle, side);
+      // What only touches a solid's boundary from outside stays out.
+      const bool isInResult = side != 0 && (position == Boundary || !IsSolid(*overlay.GetOperand(0)));
+      return isInResult ? mesh.Add(face, triangle, side) : S_OK;
     };
     const HRESULT code = isQuick ? SolidWNFromSegments(overlay, {1, 1}, addSelected)
                                  : ForEachTriangleOrWhole(overlay, addIfInside);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "BooleanJudge.h"
 #include "Origins.h"
 #include "QORPolyBodyClipping.h"
@@ -16,6 +18,19 @@ BodyPtr Clip(const BodyPtr& body, const BodyPtr& solid, bool oneMesh, QORPolyBod
 
 Soup Cube(double x, double y, double z, double size) {
   return Box({x, y, z}, {x + size, y + size, z + size});
+}
+
+/// A cube of 10 with a triangle without area between one that is split at its middle corner and one that is
+/// not.
+Soup CubeWithFlatTriangle() {
+  Soup cube = Cube(0, 0, 0, 10);
+  const auto side = std::ranges::find(cube.triangles, std::array{0, 1, 5});
+  EXPECT_NE(side, cube.triangles.end());
+  *side = {0, 8, 5};
+  cube.points.push_back({5, 0, 0});
+  cube.triangles.push_back({8, 1, 5});
+  cube.triangles.push_back({0, 1, 8});
+  return cube;
 }
 
 TEST(Clipping, EveryLumpIsJudgedByItself) {
@@ -37,6 +52,7 @@ TEST(Clipping, EveryLumpIsJudgedByItself) {
       {"hollow body", hollow, Cube(-1, -1, -1, 12), 999},
       {"touching at a corner from inside", Tetrahedron({0, 0, 0}, {2, 1, 1}, {1, 2, 1}, {1, 1, 2}),
        Cube(0, 0, 0, 5), 2.0 / 3},
+      {"triangle without area", CubeWithFlatTriangle(), Box({-1, -1, 2}, {5, 7, 11}), 280},
   };
   for (const auto& each : cases)
     for (const bool oneMesh : {false, true})
@@ -47,6 +63,21 @@ TEST(Clipping, EveryLumpIsJudgedByItself) {
         EXPECT_TRUE(IsClosed(result));
         EXPECT_NEAR(Volume(result), each.volume, 1e-11);
       }
+}
+
+TEST(Clipping, AWallBetweenShellsThatTouchStaysOnlyBetweenVolumes) {
+  const Soup touching = Together({Cube(0, 0, 0, 10), Cube(10, 0, 2, 10)}),
+             solid = Box({6, -1, 2}, {15, 7, 11});
+  constexpr double First = 4 * 7 * 8, Second = 5 * 7 * 9;
+  for (const bool oneMesh : {false, true}) {
+    const Soup result = Welded(ToSoup(*Clip(MakeBody(touching), MakeBody(solid), oneMesh)));
+    EXPECT_TRUE(IsClosed(result));
+    EXPECT_NEAR(Volume(result), First + Second, 1e-11);
+  }
+  const std::vector<double> volumes = Volumes(*Clip(MakeSolid(touching), MakeSolid(solid), false));
+  ASSERT_EQ(volumes.size(), 2u);
+  EXPECT_NEAR(volumes[0], First, 1e-11);
+  EXPECT_NEAR(volumes[1], Second, 1e-11);
 }
 
 TEST(Clipping, BoxesOnAGridGiveTheirCommonBox) {
