@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "QORLazy.h"
@@ -21,10 +22,29 @@ class QORPolyApartTriangles {
   }
   /// The triangle has to be proven apart from all others here, and from all that the mesh has besides if it
   /// can be read by other threads. `nbTriangles`: the highest number in the mesh.
-  void Add(int triangle, int nbTriangles) const {
-    _marks.Get([&] { return std::vector<Word>(WordOf(nbTriangles) + 1); });
-    std::atomic_ref((*_marks.Peek())[WordOf(triangle)]).fetch_or(BitOf(triangle), std::memory_order_relaxed);
-  }
+  void Add(int triangle, int nbTriangles) const { Adder(*this, nbTriangles).Add(triangle); }
+
+  /// Adds many triangles, under the same condition. Numbers that ascend cost the least.
+  class Adder {
+   public:
+    Adder(const QORPolyApartTriangles& triangles, int nbTriangles) : _marks(triangles.Marks(nbTriangles)) {}
+    Adder(const Adder&) = delete;
+    Adder& operator=(const Adder&) = delete;
+    ~Adder() { Write(); }
+    void Add(int triangle) {
+      if (WordOf(triangle) != _place) Write();
+      _place = WordOf(triangle);
+      _bits |= BitOf(triangle);
+    }
+
+   private:
+    void Write() {
+      if (_bits) std::atomic_ref(_marks[_place]).fetch_or(std::exchange(_bits, 0), std::memory_order_relaxed);
+    }
+    std::vector<std::uint64_t>& _marks;
+    std::size_t _place = 0;
+    std::uint64_t _bits = 0;  ///< of this word, not written yet
+  };
 
   // For the mesh, which nobody reads during an edit.
 
@@ -40,13 +60,21 @@ class QORPolyApartTriangles {
     if (_marks.Peek()) _marks.Drop();
   }
   /// For a new mesh whose triangles have the same numbers and positions.
-  void CopyFrom(const QORPolyApartTriangles& other, int nbTriangles) {
-    for (int triangle = 1; triangle <= nbTriangles; ++triangle)
-      if (other.Holds(triangle)) Add(triangle, nbTriangles);
+  void CopyFrom(const QORPolyApartTriangles& other) {
+    std::vector<Word>* const marks = other._marks.Peek();
+    if (!marks) return;
+    std::vector<Word> copy;
+    copy.reserve(marks->size());
+    for (Word& word : *marks) copy.push_back(std::atomic_ref(word).load(std::memory_order_relaxed));
+    _marks.Get([&] { return std::move(copy); });
   }
 
  private:
   using Word = std::uint64_t;
+  std::vector<Word>& Marks(int nbTriangles) const {
+    _marks.Get([&] { return std::vector<Word>(WordOf(nbTriangles) + 1); });
+    return *_marks.Peek();
+  }
   static std::size_t WordOf(int triangle) { return static_cast<unsigned>(triangle) / 64; }
   static Word BitOf(int triangle) { return Word{1} << triangle % 64; }
 

@@ -68,7 +68,7 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
     mesh->_triangles = CopyWithRoom(same->_triangles);
     mesh->_positions = CopyWithRoom(same->_positions);
     mesh->_removedVertices = same->_removedVertices;
-    mesh->_apart.CopyFrom(same->_apart, mesh->GetMaxTriangleIndex());
+    mesh->_apart.CopyFrom(same->_apart);
   } else {
     mesh->_triangles.resize(source->GetMaxTriangleIndex(), {0, 0, 0});
     mesh->_positions.resize(source->GetMaxVertexIndex());

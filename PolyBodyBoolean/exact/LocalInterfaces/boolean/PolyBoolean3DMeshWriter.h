@@ -20,7 +20,7 @@ class MeshWriter {
   /// Gives the mesh a new layer, in which each triangle has the multiplicities of its piece.
   void WriteMultiplicities() const;
   /// Lets the mesh remember the triangles that nothing has touched: each two of them are apart.
-  void RememberApart() const;
+  void RememberApart(ThreadMode mode) const;
   /// Closes the gaps in the numbers of the mesh, if it can do that.
   void Compact();
 

@@ -30,7 +30,8 @@ class Operands {
   void CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
   /// With the multiplicities of its own layer; E_FAIL when it has none.
   void CopyWorkingMesh();
-  /// After both meshes were copied: the face of each triangle, in the order of the meshes and their triangles.
+  /// After both meshes were copied: the face of each triangle, in the order of the meshes and their
+  /// triangles.
   void SetFaces(std::vector<int> faces) { _triangles.faces = std::move(faces); }
   /// Hands over what was copied: equal positions as one point, and no triangle without area.
   MeshArrangement::MeshAccess TakeTriangles();
@@ -51,7 +52,8 @@ class Operands {
   /// A mesh whose triangles stand where it has them, so that what is known about them holds here.
   struct Source {
     zul::SharedPtr<const QORPolyMeshImpl> mesh;
-    int firstTriangle;  ///< among all that were copied
+    int firstTriangle;         ///< among all that were copied
+    std::vector<int> numbers;  ///< of its triangles; empty if these are all from 1 on
   };
   static int At(const std::vector<int>& numbers, std::size_t i) {
     return i < numbers.size() ? numbers[i] : 0;

@@ -88,7 +88,8 @@ IntersectionSearch::IntersectionSearch(const MeshAccess& mesh, const TriangleTre
 }
 
 void IntersectionSearch::FindOrigins() {
-  if (_mesh.origins.empty() || !_tree.GetRoot()) return;
+  const auto isProven = [](char origin) { return !(origin & MeshAccess::Unproven); };
+  if (!_tree.GetRoot() || std::ranges::none_of(_mesh.origins, isProven)) return;
   const QORBVHTree& tree = _tree.GetRoot()->GetTree();
   _origins.resize(tree.GetNbNodes());
   for (int i = tree.GetNbNodes() - 1; i >= 0; --i) {  // children stand behind their parent

@@ -4,6 +4,7 @@
 
 #include "PolyBoolean3DOperands.h"
 #include "PolyExceptionHR.h"
+#include "PolyIndexLoops.h"
 #include "PolyLargeArray.h"
 #include "QORPolyMeshArrangement.h"
 #include "QORPolyMeshImpl.h"
@@ -96,23 +97,27 @@ void MeshWriter::WriteMultiplicities() const {
   }
 }
 
-void MeshWriter::RememberApart() const {
+void MeshWriter::RememberApart(ThreadMode mode) const {
   const auto* const own = dynamic_cast<const QORPolyMeshImpl*>(&_mesh);
   if (!own) return;
-  std::vector<int> inputs(_boundary.points.size(), -1);  // the input point that each point still is
-  for (std::size_t i = 0; i < inputs.size(); ++i)
+  std::vector<int> inputs = LargeArray(_boundary.points.size(), mode, -1);  // what each point still is
+  ForEachIndex(inputs.size(), mode, [&](int i) {
     if (const int origin = _boundary.origins[i];
         _arrangement.IsInputPoint(origin) && _boundary.points[i] == _arrangement.GetPosition(origin))
       inputs[i] = origin;
-  for (std::size_t t = 0; t < _triangles.size(); ++t) {
-    const auto& [corners, shell, piece, isTurned] = _boundary.triangles[t];
-    const int origin = _arrangement.GetPiece(piece).origin;
-    if (_triangles[t] == 0 || _arrangement.IsTouched(origin)) continue;
-    const std::array<int, 3> now{inputs[corners[0]], inputs[corners[isTurned ? 2 : 1]],
-                                 inputs[corners[isTurned ? 1 : 2]]};
-    if (now == _arrangement.GetTriangles().corners[origin])
-      own->GetApartTriangles().Add(_triangles[t], own->GetMaxTriangleIndex());
-  }
+  });
+  const auto remember = [&](std::size_t begin, std::size_t end, unsigned) {
+    QORPolyApartTriangles::Adder apart(own->GetApartTriangles(), own->GetMaxTriangleIndex());
+    for (std::size_t t = begin; t < end; ++t) {
+      const auto& [corners, shell, piece, isTurned] = _boundary.triangles[t];
+      const int origin = _arrangement.GetPiece(piece).origin;
+      if (_triangles[t] == 0 || _arrangement.IsTouched(origin)) continue;
+      const std::array<int, 3> now{inputs[corners[0]], inputs[corners[isTurned ? 2 : 1]],
+                                   inputs[corners[isTurned ? 1 : 2]]};
+      if (now == _arrangement.GetTriangles().corners[origin]) apart.Add(_triangles[t]);
+    }
+  };
+  ForEachRange(_triangles.size(), IndexGrain, remember, mode);
 }
 
 void MeshWriter::Compact() {

@@ -116,7 +116,8 @@ void Operands::NoteOrigins(const QORIPolyMesh& mesh, const QORMathTransformation
       Append(_triangles.origins, numbers.size(), static_cast<char>(origin | MeshAccess::Unproven));
   const auto* const own = dynamic_cast<const QORPolyMeshImpl*>(&mesh);
   if (!own || position) return;  // rounding moves the corners of what is placed
-  _sources.push_back({own, _triangles.Size()});
+  const bool hasGaps = own->GetNbTriangles() != own->GetMaxTriangleIndex();
+  _sources.push_back({own, _triangles.Size(), hasGaps ? numbers : std::vector<int>()});
   const QORPolyApartTriangles& apart = own->GetApartTriangles();
   ForEachIndex(numbers.size(), _mode, [&](int t) {
     if (apart.Holds(numbers[t])) origins[t] = static_cast<char>(origin);
@@ -156,21 +157,19 @@ std::vector<int> Operands::ListCopiedTriangles(int nbHandedOver) const {
 }
 
 void Operands::RememberApart(const QORPolyMeshArrangement& arrangement) const {
-  for (const auto& [mesh, firstTriangle] : _sources) {
-    const QORPolyApartTriangles& apart = mesh->GetApartTriangles();
-    auto nextFlat = std::ranges::lower_bound(_flat, firstTriangle);
-    int copied = firstTriangle;
-    for (int triangle = 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle) {
-      if (!mesh->IsTriangle(triangle)) continue;
-      if (nextFlat != _flat.end() && *nextFlat == copied) {
-        ++nextFlat;
-      } else {
-        const int handedOver = copied - static_cast<int>(nextFlat - _flat.begin());
-        if (!arrangement.IsTouchedByOwnMesh(handedOver) && !apart.Holds(triangle))
-          apart.Add(triangle, mesh->GetMaxTriangleIndex());
+  for (const auto& [mesh, firstTriangle, numbers] : _sources) {
+    const auto remember = [&](std::size_t begin, std::size_t end, unsigned) {
+      QORPolyApartTriangles::Adder apart(mesh->GetApartTriangles(), mesh->GetMaxTriangleIndex());
+      auto nextFlat = std::ranges::lower_bound(_flat, firstTriangle + static_cast<int>(begin));
+      for (std::size_t i = begin; i < end; ++i) {
+        const int copied = firstTriangle + static_cast<int>(i);
+        if (nextFlat != _flat.end() && *nextFlat == copied)
+          ++nextFlat;
+        else if (!arrangement.IsTouchedByOwnMesh(copied - static_cast<int>(nextFlat - _flat.begin())))
+          apart.Add(numbers.empty() ? static_cast<int>(i) + 1 : numbers[i]);
       }
-      ++copied;
-    }
+    };
+    ForEachRange(mesh->GetNbTriangles(), IndexGrain, remember, _mode);
   }
 }
 

@@ -96,7 +96,7 @@ void Pipeline::Combine(WindingRule& rule, const Finish& finish) {
 
   MeshWriter writer(_operands, arrangement, boundary);
   writer.WriteTriangles();
-  writer.RememberApart();
+  writer.RememberApart(_mode);
   finish(boundary, arrangement, writer);
 }
 
