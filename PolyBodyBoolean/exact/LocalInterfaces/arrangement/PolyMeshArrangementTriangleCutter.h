@@ -1,11 +1,9 @@
 #pragma once
 
 #include <array>
-#include <cstdint>
 #include <span>
 #include <vector>
 
-#include "PolyMap.h"
 #include "PolyMeshArrangementTriangulator.h"
 
 namespace Poly::MeshArrangement {
@@ -15,8 +13,9 @@ namespace Poly::MeshArrangement {
 ///
 /// Most triangles are cut only once, from edge to edge, by a single other one. What the graph makes of such a
 /// triangle hangs on nothing but the edges that are cut, the order in which its sweep meets the five points,
-/// and the better diagonal of the quadrangle. So it is asked once for each such case, and all further
-/// triangles are cut alike: into the same pieces in the same order, on which the later stages depend.
+/// and the better diagonal of the quadrangle. So it is asked once for each such case in the life of a
+/// process, and all further triangles are cut alike: into the same pieces in the same order, on which the
+/// later stages depend.
 class TriangleCutter {
  public:
   TriangleCutter(const MeshAccess& mesh, const ContactGraph& contacts, const Seams& seams)
@@ -31,16 +30,12 @@ class TriangleCutter {
     int number = Unknown;             ///< then the graph has to decide
     std::array<VertexKey, 5> points;  ///< around the triangle, with the ends of the cut at 1 and 3
   };
-  /// The corners of the three pieces, by their places in `Case::points`.
-  using Pattern = std::array<std::array<std::uint8_t, 3>, 3>;
-
   Case FindCase(int triangle) const;
-  void Learn(const Case& found, std::span<const Piece> pieces, const std::vector<VertexKey>& keys);
+  static void Learn(const Case& found, std::span<const Piece> pieces, const std::vector<VertexKey>& keys);
 
   const MeshAccess& _mesh;
   const ContactGraph& _contacts;
   Triangulator _triangulator;
-  Map<int, Pattern> _patterns;  ///< by case
 };
 
 }  // namespace Poly::MeshArrangement

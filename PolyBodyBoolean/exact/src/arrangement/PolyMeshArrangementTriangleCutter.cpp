@@ -1,8 +1,10 @@
 #include "PolyMeshArrangementTriangleCutter.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cfloat>
 #include <cmath>
+#include <cstdint>
 
 #include "PolyExceptionHR.h"
 #include "PolyMeshArrangementVertexPoint.h"
@@ -12,6 +14,16 @@
 namespace Poly::MeshArrangement {
 
 namespace {
+
+/// The corners of the three pieces, by their places in `Case::points`, three bits for each. 0: not known yet.
+using Pattern = std::uint32_t;
+constexpr int NbPieces = 3, BitsOfCorner = 3;
+
+/// By case, for all threads. Whoever learns a case learns the same.
+std::atomic<Pattern>& PatternOf(int number) {
+  static std::atomic<Pattern> patterns[1 << 12];  // two bits, and one for each two of the five points
+  return patterns[number];
+}
 
 /// A point in the projection of the graph.
 using Place = std::array<QORExpInterval, 2>;
@@ -87,8 +99,9 @@ auto TriangleCutter::FindCase(int triangle) const -> Case {
 
 void TriangleCutter::Cut(int triangle, std::vector<Piece>& pieces, std::vector<VertexKey>& keys) {
   const Case found = FindCase(triangle);
-  const Pattern* const known = _patterns.Find(found.number);
-  if (!known) {
+  const Pattern pattern =
+      found.number == Case::Unknown ? 0 : PatternOf(found.number).load(std::memory_order_relaxed);
+  if (pattern == 0) {
     const std::size_t firstPiece = pieces.size();
     _triangulator.TriangulateTriangle(triangle);
     _triangulator.Collect(pieces, keys);
@@ -98,10 +111,10 @@ void TriangleCutter::Cut(int triangle, std::vector<Piece>& pieces, std::vector<V
 
   int numbers[5];
   bool isNumbered[5] = {};
-  for (const auto& corners : *known) {
+  for (int i = 0; i < NbPieces; ++i) {
     Piece piece{{}, _mesh.multiplicities[triangle], triangle};
     for (int k = 0; k < 3; ++k) {
-      const int corner = corners[k];
+      const int corner = pattern >> BitsOfCorner * (3 * i + k) & 7;
       if (!std::exchange(isNumbered[corner], true)) {
         const VertexKey& key = found.points[corner];
         numbers[corner] = key.kind == VertexKey::Input ? key.elements[0] : ~static_cast<int>(keys.size());
@@ -115,15 +128,16 @@ void TriangleCutter::Cut(int triangle, std::vector<Piece>& pieces, std::vector<V
 
 void TriangleCutter::Learn(const Case& found, std::span<const Piece> pieces,
                            const std::vector<VertexKey>& keys) {
-  Pattern pattern;
-  if (pieces.size() != pattern.size()) ThrowExceptionHR(E_FAIL);
-  for (std::size_t i = 0; i < pattern.size(); ++i)
+  if (pieces.size() != NbPieces) ThrowExceptionHR(E_FAIL);
+  Pattern pattern = 0;
+  for (int i = 0; i < NbPieces; ++i)
     for (int k = 0; k < 3; ++k) {
       const int corner = pieces[i].corners[k];
       const VertexKey key = corner < 0 ? keys[~corner] : VertexKey::OfInput(corner);
-      pattern[i][k] = std::ranges::find(found.points, key) - found.points.begin();
+      const Pattern place = std::ranges::find(found.points, key) - found.points.begin();
+      pattern |= place << BitsOfCorner * (3 * i + k);
     }
-  ThrowIfFailed(_patterns.Insert(found.number, pattern));
+  PatternOf(found.number).store(pattern, std::memory_order_relaxed);
 }
 
 }  // namespace Poly::MeshArrangement

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdint>
 #include <span>
-#include <tuple>
 
 #include "PolyDisjointSets.h"
 #include "PolyExactPredicates.h"
@@ -19,9 +19,8 @@ namespace {
 
 using SidePairs = std::vector<std::pair<int, int>>;
 
-/// A piece on an edge.
+/// A piece on an edge where more than one patch meets.
 struct EdgeUse {
-  int highEnd;
   int piece;
   int apex;        ///< the corner off the edge
   bool isForward;  ///< whether the piece runs along the edge, not against it
@@ -49,22 +48,41 @@ class EdgeLists {
     });
   }
 
+  /// A piece on an edge: the high end, and 3 * piece + k.
+  struct Entry {
+    std::uint32_t highEnd, edge;
+
+    int GetPiece() const { return static_cast<int>(edge / 3); }
+    auto operator<=>(const Entry&) const = default;
+  };
   /// Lists the pieces on all edges with this low end, edge by edge, and in the same order however the threads
   /// filled the lists.
-  void CollectTrianglesAroundEdges(int lowEnd, std::vector<EdgeUse>& uses) const {
-    uses.clear();
+  void CollectTrianglesAroundEdges(int lowEnd, std::vector<Entry>& entries) const {
+    entries.clear();
     for (int edge = _first[lowEnd]; edge >= 0; edge = _next[edge]) {
-      const int piece = edge / 3, k = edge % 3;
-      const auto& corners = _pieces[piece].corners;
-      const int from = corners[k], to = corners[k == 2 ? 0 : k + 1], apex = corners[k == 0 ? 2 : k - 1];
-      uses.push_back({std::max(from, to), piece, apex, from < to});
+      const auto& corners = _pieces[edge / 3].corners;
+      const int k = edge % 3, from = corners[k], to = corners[k == 2 ? 0 : k + 1];
+      entries.push_back({static_cast<std::uint32_t>(std::max(from, to)), static_cast<std::uint32_t>(edge)});
     }
-    std::sort(uses.begin(), uses.end(), [](const EdgeUse& a, const EdgeUse& b) {
-      return std::tie(a.highEnd, a.piece) < std::tie(b.highEnd, b.piece);
-    });
+    std::sort(entries.begin(), entries.end());
+  }
+
+  EdgeUse GetUse(const Entry& entry) const {
+    const auto& corners = _pieces[entry.GetPiece()].corners;
+    const int k = static_cast<int>(entry.edge % 3);
+    return {entry.GetPiece(), corners[k == 0 ? 2 : k - 1], IsForward(entry)};
+  }
+  /// Returns true if one piece goes on as the other over an edge.
+  bool IsInsidePatch(std::span<const Entry> onEdge) const {
+    return onEdge.size() == 2 && IsForward(onEdge[0]) != IsForward(onEdge[1]) &&
+           _pieces[onEdge[0].GetPiece()].multiplicity == _pieces[onEdge[1].GetPiece()].multiplicity;
   }
 
  private:
+  bool IsForward(const Entry& entry) const {
+    return _pieces[entry.GetPiece()].corners[entry.edge % 3] != static_cast<int>(entry.highEnd);
+  }
+
   std::span<const QORPolyMeshArrangement::Piece> _pieces;
   std::vector<int> _first;  ///< by point: 3 * piece + k, or -1
   std::vector<int> _next;   ///< the same by edge of a piece
@@ -98,11 +116,6 @@ void RecordRadialNeighbours(std::span<const EdgeUse> sorted, SidePairs& facingSi
         {sorted[i].SideTowardsNext(), sorted[(i + 1) % sorted.size()].SideTowardsPrevious()});
 }
 
-bool IsInsidePatch(const QORPolyMeshArrangement& arrangement, std::span<const EdgeUse> uses) {
-  return uses.size() == 2 && uses[0].isForward != uses[1].isForward &&
-         arrangement.GetPiece(uses[0].piece).multiplicity == arrangement.GetPiece(uses[1].piece).multiplicity;
-}
-
 /// Unites the pieces of each patch, and returns the sides of pieces that face each other, range by range.
 std::vector<SidePairs> GrowPatches(const QORPolyMeshArrangement& arrangement, ThreadMode mode,
                                    DisjointSets& patches) {
@@ -110,15 +123,18 @@ std::vector<SidePairs> GrowPatches(const QORPolyMeshArrangement& arrangement, Th
   const EdgeLists edges(arrangement, mode);
   std::vector<SidePairs> facingSides(arrangement.GetNbPoints() / Grain + 1);
   const auto visitPoints = [&](std::size_t begin, std::size_t end, unsigned) {
-    std::vector<EdgeUse> all;
+    std::vector<EdgeLists::Entry> all;
+    std::vector<EdgeUse> uses;
     for (std::size_t point = begin; point < end; ++point) {
       edges.CollectTrianglesAroundEdges(static_cast<int>(point), all);
       for (auto first = all.begin(), last = first; first != all.end(); first = last) {
         while (last != all.end() && last->highEnd == first->highEnd) ++last;
-        const std::span uses(first, last);
-        if (IsInsidePatch(arrangement, uses)) {
-          patches.Unite(uses[0].piece, uses[1].piece);
+        const std::span onEdge(first, last);
+        if (edges.IsInsidePatch(onEdge)) {
+          patches.Unite(onEdge[0].GetPiece(), onEdge[1].GetPiece());
         } else {
+          uses.clear();
+          for (const EdgeLists::Entry& entry : onEdge) uses.push_back(edges.GetUse(entry));
           SortTrianglesAroundEdge(arrangement, uses);
           RecordRadialNeighbours(uses, facingSides[begin / Grain]);
         }
