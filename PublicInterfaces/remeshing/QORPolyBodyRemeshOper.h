@@ -21,7 +21,8 @@ class QOR_EXPORT QORPolyBodyRemeshOper : public QORPolyVertexSharpnessSettings, 
 
   const char* GetOperatorName() const { return "QORPolyBodyRemeshOper"; }
 
-  /// Keeps the faces, edges and vertices.
+  /// Keeps the faces, edges and vertices. Where the new faces of a body that did not cross itself would do
+  /// so, they are made again with more of the vertices of the input.
   void ActivateEdgeSharpnessDetection(bool activate) { _keepsEdges = activate; }
   // These go to the operator of each mesh.
   void ActivateTheFlip(bool activate) { _flips = activate; }

@@ -39,6 +39,9 @@ class EdgeAgreement {
   HRESULT Run(const Decimate& decimate);
   /// The constraints under which a face was last decimated.
   Constraints GetConstraints(int face) const;
+  /// Locks so many vertices of the input, those nearest to a point that are not locked yet. `Run` is due
+  /// again then. Returns false if there are none.
+  bool LockNearest(int face, const QORMathPoint& point, std::size_t count);
   /// The faces as they were last decimated, with what is left of their polylines.
   LooseFaces::Faces& GetDecimated() { return _decimated; }
   /// For faces that were made from the decimated ones: takes the flips from those that have double bars.

@@ -1,4 +1,5 @@
 #include "BodyRules.h"
+#include "Holes.h"
 #include "PolyRemeshingVertexRemover.h"
 #include "QORMeshStar.h"
 #include "QORPolyBodyQueries.h"
@@ -222,6 +223,20 @@ TEST(Remesh, NoTriangleOfANarrowFlatRingFolds) {
             0;
       EXPECT_EQ(nbFolded, 0) << width << " " << nbSides;
     }
+}
+
+TEST(Remesh, WallsThatAreThinnerThanAChordDoNotCross) {
+  for (const double wall : {0.2, 0.4}) {
+    const Soup outer = Sphere({}, 10, 12), inner = Sphere({}, 10 - wall, 10);
+    ASSERT_EQ(NbCrossings(Together({outer, inner})), 0);
+    std::vector<int> faces = SixSides(outer);
+    for (const int face : SixSides(inner)) faces.push_back(6 + face);
+    const auto body = MakeBody(Together({outer, inner}), faces);
+    QORPolyBodyRemeshOper oper(body.get());
+    oper.ActivateEdgeSharpnessDetection(true);
+    ASSERT_EQ(oper.Run(), S_OK);
+    EXPECT_EQ(NbCrossings(Welded(ToSoup(*ResultOf(oper)))), 0) << wall;
+  }
 }
 
 TEST(Remesh, ProjectionReachesTheNearestPointAndLeavesTheBorder) {

@@ -78,6 +78,21 @@ bool EdgeAgreement::StopFlipsAtDoubleBars(const LooseFaces::Faces& results) {
   return IsAnyDue();
 }
 
+bool EdgeAgreement::LockNearest(int face, const QORMathPoint& point, std::size_t count) {
+  const QORIPolyMesh& mesh = *_faces[face].mesh;
+  Constraints& constraints = _constraints[face];
+  std::vector<std::pair<double, int>> free;
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh))
+    if (const int* const place = constraints.places.Find(vertex);
+        !place || constraints.statuses[*place] != Decimator::Locked)
+      free.emplace_back(PositionOf(mesh, vertex).SquareDistanceTo(point), vertex);
+  if (free.empty()) return false;
+  count = std::min(count, free.size());
+  std::ranges::partial_sort(free, free.begin() + count);
+  for (std::size_t k = 0; k < count; ++k) constraints.Lock(free[k].second);
+  return _isDue[face] = true;
+}
+
 void EdgeAgreement::StopFlips(int face) {
   if (std::exchange(_constraints[face].allowsFlips, false)) _isDue[face] = true;
 }

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <optional>
 
 #include "PolyRemeshingBorder.h"
 #include "PolyRemeshingEdgeAgreement.h"
 #include "PolyRemeshingSurface.h"
 #include "QORMathConstants.h"
+#include "QORPolyBodySelfIntersector.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyMeshDecimatorForRemeshingOper.h"
 #include "QORPolyMeshRemeshOper.h"
@@ -97,6 +99,40 @@ void EvenOutEdge(LooseFaces::Faces& faces, const std::vector<LooseFaces::Use>& u
     }
 }
 
+/// The points of the curves along which a body crosses itself.
+std::vector<QORMathPoint> FindCrossings(QORPolyBody& body) {
+  QORPolyBodySelfIntersector check(body);
+  check.ComputeCurves();
+  unsigned char intersects = 0;
+  std::vector<QORMathPoint> points;
+  if (FAILED(check.Check(intersects)) || !intersects) return points;
+  const std::unique_ptr<QORIPolyCurveIterator> curves = check.GetCurves();
+  for (curves->Begin(); !curves->End(); ++*curves)
+    for (const int vertex : QORPolyCurveVertexIterator(*curves->Get()))
+      curves->Get()->GetVertexPosition(vertex, points.emplace_back());
+  return points;
+}
+
+/// Where remeshed faces cross each other, their triangles are too large: the vertices of the input that are
+/// nearest to there have to stay. Returns false if all stay already.
+bool LockNearCrossings(const std::vector<QORMathPoint>& crossings, const LooseFaces::Faces& faces,
+                       std::size_t nbVertices, EdgeAgreement& agreement) {
+  bool hasLocked = false;
+  for (int face = 0; face < std::ssize(faces); ++face) {
+    const QORIPolyMesh& mesh = *faces[face].mesh;
+    const Surface surface(mesh);
+    for (const QORMathPoint& crossing : crossings) {
+      const std::optional<Surface::Foot> foot = surface.FindFoot(crossing);
+      if (!foot) continue;
+      const Corners corners = CornersOf(mesh, foot->vertices);
+      const bool isOnFace = Combine(corners, foot->weights).DistanceTo(crossing) <=
+                            LargestCut * corners[0].DistanceTo(corners[1]);
+      if (isOnFace) hasLocked |= agreement.LockNearest(face, crossing, nbVertices);
+    }
+  }
+  return hasLocked;
+}
+
 }  // namespace
 
 HRESULT QORPolyBodyRemeshOper::Run() {
@@ -164,34 +200,55 @@ HRESULT QORPolyBodyRemeshOper::RunKeepEdgeMode() {
   };
 
   EdgeAgreement agreement(loose, inputs, /*locksFreeBorders=*/false);
-  LooseFaces::Faces faces;
-  do {
-    if (const HRESULT result = agreement.Run(decimate); result != S_OK) return result;
-    faces.clear();
-    for (const MeshWithBoundaries& input : inputs) {
-      EdgeAgreement::Constraints constraints = agreement.GetConstraints(static_cast<int>(faces.size()));
-      MeshWithBoundaries& face = faces.emplace_back(input.Copy());
-      if (const HRESULT result = remesh(*face.mesh, constraints, /*isTrial=*/false); result != S_OK)
-        return result;
-      if (!GetVertexLinesFromBoundary(face, *input.mesh)) return E_FAIL;
-    }
-    if (!loose.DoPolylinesMatch(faces)) return E_FAIL;
-  } while (agreement.StopFlipsAtDoubleBars(faces));
+  const auto remeshFaces = [&](LooseFaces::Faces& faces) {
+    do {
+      if (const HRESULT result = agreement.Run(decimate); result != S_OK) return result;
+      faces.clear();
+      for (const MeshWithBoundaries& input : inputs) {
+        EdgeAgreement::Constraints constraints = agreement.GetConstraints(static_cast<int>(faces.size()));
+        MeshWithBoundaries& face = faces.emplace_back(input.Copy());
+        if (const HRESULT result = remesh(*face.mesh, constraints, /*isTrial=*/false); result != S_OK)
+          return result;
+        if (!GetVertexLinesFromBoundary(face, *input.mesh)) return E_FAIL;
+      }
+      if (!loose.DoPolylinesMatch(faces)) return E_FAIL;
+    } while (agreement.StopFlipsAtDoubleBars(faces));
+    return S_OK;
+  };
 
   std::deque<Surface> surfaces;
   for (const MeshWithBoundaries& input : inputs) surfaces.emplace_back(*input.mesh);
   const QORPolyMeshRemeshOper smoother = MakeOperator(nullptr, nullptr);
-  for (const std::vector<LooseFaces::Use>& uses : loose.GetEdges()) {
-    EvenOutEdge(faces, uses);
-    // The vertices of edges lie on the border, where neither step moves any.
-    for (const LooseFaces::Use& use : uses) {
-      smoother.SmoothTheMesh(faces[use.face].mesh.get(), {});
-      surfaces[use.face].Project(*faces[use.face].mesh);
+  const auto smoothAlongEdges = [&](LooseFaces::Faces& faces) {
+    for (const std::vector<LooseFaces::Use>& uses : loose.GetEdges()) {
+      EvenOutEdge(faces, uses);
+      // The vertices of edges lie on the border, where neither step moves any.
+      for (const LooseFaces::Use& use : uses) {
+        smoother.SmoothTheMesh(faces[use.face].mesh.get(), {});
+        surfaces[use.face].Project(*faces[use.face].mesh);
+      }
     }
+  };
+
+  const auto isInputClean = [&] {
+    LooseFaces::Faces copies;
+    for (const MeshWithBoundaries& input : inputs) copies.push_back(input.Copy());
+    const zul::SharedPtr<QORPolyBody> body = loose.Build(copies);
+    return body && FindCrossings(*body).empty();
+  };
+  // Each round locks twice as many vertices, so the rounds end soon.
+  for (std::size_t nbLocked = 1;; nbLocked *= 2) {
+    LooseFaces::Faces faces;
+    if (const HRESULT result = remeshFaces(faces); result != S_OK) return result;
+    smoothAlongEdges(faces);
+    for (MeshWithBoundaries& face : faces) RenewNormals(*face.mesh);
+    _origins = QORMapOfPtrToPtr();
+    _result = loose.Build(faces, &_origins);
+    if (!_result) return E_FAIL;
+    const std::vector<QORMathPoint> crossings = FindCrossings(*_result);
+    if (crossings.empty() || (nbLocked == 1 && !isInputClean())) return S_OK;
+    if (!LockNearCrossings(crossings, faces, nbLocked, agreement)) return S_OK;
   }
-  for (MeshWithBoundaries& face : faces) RenewNormals(*face.mesh);
-  _result = loose.Build(faces, &_origins);
-  return _result ? S_OK : E_FAIL;
 }
 
 void QORPolyBodyRemeshOper::GetBodyResult(QORPolyBody* body) const {
