@@ -45,9 +45,9 @@ class QORPolyCellContactTriangleOverlap {
   using EdgeBarCellContact = ElementCellContact<QORPolyOverlayBar>;
 
   struct ContactSideMeasure {
-    double ratio = 0;   ///< the part of the cell that is in contact
-    double extent = 0;  ///< the **squared** distance that the contact reaches from the border of the cell
-    /// On a face: all curves run along its border. On an edge: the extent is below the squared tolerance.
+    double ratio = 0;         ///< the part of the cell that is in contact
+    double squareExtent = 0;  ///< of the distance that the contact reaches from the border of the cell
+    /// On a face: all curves run along its border. On an edge: the extent is below the tolerance.
     bool flag = false;
   };
   /// The contact of two cells. Entry i of each array belongs to cell i.

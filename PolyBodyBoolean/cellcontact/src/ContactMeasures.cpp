@@ -118,8 +118,8 @@ bool MeasuredFace::IsLineNearBorder(const QORMathPoint& from, const QORMathPoint
   return true;
 }
 
-double MeasuredFace::ComputeExtent(const OverlapRegion& region, double tolerance,
-                                   PieceTree::Found& found) const {
+double MeasuredFace::ComputeSquareExtent(const OverlapRegion& region, double tolerance,
+                                         PieceTree::Found& found) const {
   const QORIPolyMesh& mesh = *region.Mesh;
   std::vector<PatchSide> sides;
   for (int triangle = 1; triangle <= mesh.GetMaxTriangleIndex(); ++triangle) {
@@ -183,10 +183,10 @@ void MeasuredFace::Measure(const OverlapContactGeo& geometry, double tolerance,
                            ContactSideMeasure& measure) const {
   PieceTree::Found found;
   double area = 0;
-  measure.extent = 0;
+  measure.squareExtent = 0;
   for (const OverlapRegion& region : geometry.Overlaps) {
     area += ComputeSurfaceMeasure(*region.Mesh);
-    measure.extent = std::max(measure.extent, ComputeExtent(region, tolerance, found));
+    measure.squareExtent = std::max(measure.squareExtent, ComputeSquareExtent(region, tolerance, found));
   }
   measure.ratio = area > _area ? 1 : _area == 0 ? 0 : area / _area;
   const auto isOnBorder = [&](const QORPolyBodyCellContact::CurveGeo& curve) {
@@ -214,7 +214,7 @@ void ComputeEdgeSideInfo(const QORPolyOverlayEdge& edge, const OverlapContactGeo
   }
 
   const QORPolyOverlayVertex* const ends[2] = {edge.GetStartVertexCell(), edge.GetEndVertexCell()};
-  measure.extent = 0;
+  measure.squareExtent = 0;
   for (const QORPolyBodyCellContact::CurveGeo& curve : geometry.Curves)
     ForEachChord(geometry, curve, [&](const ContactPoint& a, const ContactPoint& b) {
       constexpr int NbSamples = 6;
@@ -226,12 +226,12 @@ void ComputeEdgeSideInfo(const QORPolyOverlayEdge& edge, const OverlapContactGeo
           if (end)
             square = std::min(square, end->position.SquareDistanceTo(
                                           Interpolate(from, to, static_cast<double>(i) / NbSamples)));
-        measure.extent = std::max(measure.extent, square);
+        measure.squareExtent = std::max(measure.squareExtent, square);
       }
       return true;
     });
   measure.ratio = length > 0 ? std::min(covered / length, 1.0) : 1;
-  measure.flag = tolerance * tolerance > measure.extent;
+  measure.flag = tolerance * tolerance > measure.squareExtent;
 }
 
 }  // namespace PolyOverlay::CellContact

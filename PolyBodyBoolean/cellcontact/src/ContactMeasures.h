@@ -13,13 +13,13 @@ class MeasuredFace {
   explicit MeasuredFace(const QORPolyOverlayFace& face);
   MeasuredFace(const MeasuredFace&) = delete;
 
-  /// A piece that touches the face's border nowhere has the largest double as its extent.
+  /// A piece that touches the face's border nowhere has the largest double as its squared extent.
   void Measure(const OverlapContactGeo& geometry, double tolerance, ContactSideMeasure& measure) const;
   /// Says whether the border could be read.
   HRESULT GetCode() const { return _code; }
 
  private:
-  double ComputeExtent(const OverlapRegion& region, double tolerance, PieceTree::Found& found) const;
+  double ComputeSquareExtent(const OverlapRegion& region, double tolerance, PieceTree::Found& found) const;
   /// Returns true if all of the way between two points of a curve lies within twice the tolerance.
   bool IsChordOnBorder(const ContactPoint& a, const ContactPoint& b, double tolerance,
                        PieceTree::Found& found) const;

@@ -129,7 +129,7 @@ HRESULT QORPolyBodyCellContactOperator::Impl::ComputeOverlapInfo() {
         ContactEntry& entry = _contacts[pair];
         for (const int side : {0, 1}) {
           entry.Ratio[side] = measures[side].ratio;
-          entry.BelowTolerance[side] = squareTolerance > measures[side].extent;
+          entry.BelowTolerance[side] = squareTolerance > measures[side].squareExtent;
           entry.Flag[side] = measures[side].flag;
         }
       });

@@ -179,9 +179,9 @@ HRESULT QORPolyCellContactTriangleOverlap::FilterFaceContact(const FaceQueries& 
     }
     ContactSideMeasure& measure = record.measures[side];
     _faces.at(face->id)->Measure(geometry, tolerance, measure);
-    const bool keepsOverlaps =
-        !geometry.Overlaps.empty() && ((measure.ratio >= FullRatio && filter.DoKeepFull(1)) ||
-                                       filter.DoKeepBorder(2, 1) || measure.extent >= tolerance * tolerance);
+    const bool keepsOverlaps = !geometry.Overlaps.empty() &&
+                               ((measure.ratio >= FullRatio && filter.DoKeepFull(1)) ||
+                                filter.DoKeepBorder(2, 1) || measure.squareExtent >= tolerance * tolerance);
     const bool keepsCurves = !geometry.Curves.empty() && (filter.DoKeepBorder(1, 2) || !measure.flag);
     record.keep = keepsOverlaps || keepsCurves;
   }

@@ -144,7 +144,7 @@ void ContactImprinter::MergeTip(QORPolyOverlayTip* tip, QORPolyOverlayTip* into)
 void ContactImprinter::MergeTipsOnBar(QORPolyOverlayBar* bar) {
   if (!bar->points) return;
   const auto isNear = [this](const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
-    return a->position.SquareDistanceTo(b->position) < _mergingDistance;
+    return a->position.SquareDistanceTo(b->position) < _squareDistanceOnBars;
   };
   QORPolyOverlayTip *last = bar->GetTip(0), *const end = bar->GetTip(1);
   const bool isShort = isNear(last, end);
@@ -179,7 +179,7 @@ HRESULT ContactImprinter::MergeTipsInTriangle(QORPolyOverlayTriangle* triangle) 
     QORPolyOverlayTip* const tip = place->GetMate()->support->AsTip();
     if (!tip) continue;
     found.clear();
-    HRESULT code = tree.FindInRadius(tip->position, _mergingDistance, found);
+    HRESULT code = tree.FindInRadius(tip->position, _distanceInTriangles, found);
     if (SUCCEEDED(code) && found.empty()) code = tree.Insert(tip);
     if (FAILED(code)) return code;
     if (!found.empty())

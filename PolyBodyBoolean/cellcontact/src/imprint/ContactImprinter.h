@@ -15,7 +15,10 @@ class ContactImprinter {
   using ContactMap = QORPolyBodyCellContactOperator::Impl::ContactMap;
 
   ContactImprinter(QORPolyBodyOverlay& overlay, ContactMap& contacts, double resolution)
-      : _overlay(overlay), _contacts(contacts), _mergingDistance(MergingFactor * resolution) {}
+      : _overlay(overlay),
+        _contacts(contacts),
+        _squareDistanceOnBars(MergingFactor * resolution),
+        _distanceInTriangles(MergingFactor * resolution) {}
 
   /// Afterwards the contacts know where on the caller's bodies their merged points lie, and have no tips.
   HRESULT Run();
@@ -24,7 +27,7 @@ class ContactImprinter {
   const KeySet<Bar>& GetBorders() const { return _borderBars; }
 
  private:
-  /// The **squared** distance on bars, and the plain one in triangles, is so many times the resolution.
+  /// Tips are merged within so many times the resolution in triangles, and within the root of that on bars.
   static constexpr double MergingFactor = 100;
 
   HRESULT KeepPoints();
@@ -47,7 +50,7 @@ class ContactImprinter {
 
   QORPolyBodyOverlay& _overlay;
   ContactMap& _contacts;
-  double _mergingDistance;
+  double _squareDistanceOnBars, _distanceInTriangles;  ///< within which tips are merged
   Marks _kept;
   Poly::Map<QORPolyOverlayTip*, QORPolyOverlayTip*> _replacements;
   std::vector<Border> _borders;

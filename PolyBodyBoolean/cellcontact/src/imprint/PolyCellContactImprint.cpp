@@ -37,10 +37,11 @@ HRESULT QORPolyBodyCellContactOperator::Impl::ComputeImprint(zul::SharedPtr<QORP
   HRESULT code = imprinter.Run();
   if (SUCCEEDED(code)) code = SetWNInfoFromInput(*_overlay);
   if (SUCCEEDED(code)) {
-    QORPolyBody* body = nullptr;
-    code = ImprintBodyBuilder(_debug.get(), imprinter.GetBorders()).Run(*_overlay, _frame, observer, body);
-    if (body) result = zul::SharedPtr<QORPolyBody>::Attach(body);
+    QORPolyBody* made = nullptr;
+    code = ImprintBodyBuilder(_debug.get(), imprinter.GetBorders()).Run(*_overlay, _frame, observer, made);
+    const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
+    if (SUCCEEDED(code) && body) result = body;
   }
-  if (_recorder && result) _recorder->RecordImprint(result.get());
+  if (_recorder && SUCCEEDED(code) && result) _recorder->RecordImprint(result.get());
   return code;
 }
