@@ -3,6 +3,10 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <fstream>
+#include <string>
+
 #include "ClashBuilderFactories.h"
 #include "QORPolyInterferenceRecorder.h"
 
@@ -45,6 +49,20 @@ HRESULT QORPolyInterfClashOper::RunBuilders(const QORIPolyInterfBuilderFactory& 
   return code;
 }
 
+/// Returns how many bytes the system can give out, those of its file cache included, or 0 where it does not
+/// say.
+static double GetAvailableMemory() {
+  constexpr double BytesPerKilobyte = 1024;
+  std::ifstream information("/proc/meminfo");
+  for (std::string name, unit; information >> name;) {
+    double kilobytes = 0;
+    if (!(information >> kilobytes)) break;
+    if (name == "MemAvailable:") return kilobytes * BytesPerKilobyte;
+    std::getline(information, unit);
+  }
+  return 0;
+}
+
 HRESULT QORPolyInterfClashOper::Run() {
   TellRunBegin();
   return RunBuilders(QORPolyClashContactClearanceInterfBuilderFactory(GetClashSettings()), nullptr, 0.0);
@@ -56,9 +74,12 @@ QORPolyInterferenceOper::MemoryConsumption QORPolyInterfClashOper::GuessFromFree
   rusage usage{};
   getrusage(RUSAGE_SELF, &usage);
   const double used = BytesPerKilobyte * static_cast<double>(usage.ru_maxrss);
-  const double free =
+  const double unused =
       static_cast<double>(sysconf(_SC_AVPHYS_PAGES)) * static_cast<double>(sysconf(_SC_PAGESIZE));
   const double forThreads = GetRealNumberOfThreads() > 1 ? used : 0.0;
-  if (free > forHigh * used + forThreads) return HIGH;
-  return free > forLow * used + forThreads ? LOW : MINIMUM;
+  const double enough = forHigh * used + forThreads;
+  if (unused > enough) return HIGH;
+  const double available = std::max(unused, GetAvailableMemory());
+  if (available > enough) return HIGH;
+  return available > forLow * used + forThreads ? LOW : MINIMUM;
 }

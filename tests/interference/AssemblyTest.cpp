@@ -1,15 +1,19 @@
 #include <map>
 #include <mutex>
+#include <sstream>
 
 #include "PlainDistances.h"
 #include "QORIPolyInterfInputCoupleFilter.h"
+#include "QORPolyBVHAttribute.h"
 #include "QORPolyClashInterfObserver.h"
+#include "QORPolyClearanceInterfObserver.h"
 #include "QORPolyInterfCaptureFilter.h"
 #include "QORPolyInterfClashClearanceOper.h"
 #include "QORPolyInterfClashContactClearanceOper.h"
 #include "QORPolyInterfDecoratedTree.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
 #include "QORPolyMathGeoDistanceUtil.h"
+#include "QORZULOutput.h"
 #include "Scenes.h"
 
 namespace {
@@ -262,9 +266,16 @@ TEST(Assembly, ObserversHearAll) {
   const Soup a = Box({}, {2, 2, 2}), b = Moved(a, QORMathTransformation(QORMathVector(1, 0.7, 0.4)));
   Scene scene({MakeBody(a), MakeBody(b), MakeBody(Box({-1, 0, 0}, {-0.25, 1, 1})), MakeBody(a)});
   const auto log = zul::MakeShared<Log>();
+  struct Heard final : QORPolyClearanceInterfObserver {
+    std::atomic<int> clearances = 0;
+    void ProcessClearanceInterference(QORPolyClearanceInterf*) override { ++clearances; }
+    void ProcessTrianglePair(QORPolyInterfDecoratedTriangle&, QORPolyInterfDecoratedTriangle&,
+                             const QORMathPoint* const) override {}
+  } heard;
   QORPolyInterfClashClearanceOper oper;
   oper.SetObserver(log.get());
   oper.AttachObserver(&counter);
+  oper.AttachObserver(&heard);
   oper.AddRepCoupleFilter(&filter);
   oper.SetClearanceTolerance(0.5);
   oper.SetFullResultMode(true);
@@ -276,6 +287,7 @@ TEST(Assembly, ObserversHearAll) {
   EXPECT_EQ(log->text, "set addrep add QORPolyInterfClashClearanceOper 0-1 end result removerep remove ");
   ExpectSame(GetDistances(*list), {{{1, 2}, 0}, {{1, 3}, 0.25}});
   EXPECT_EQ(counter.clashes, 1);
+  EXPECT_EQ(heard.clearances, 1);
   EXPECT_EQ(visitor.nbTriangles, 36);
 
   const auto meeting = MeetingPairs(a, b);
@@ -306,9 +318,85 @@ TEST(Assembly, CapturedVerticesDoNotClash) {
   filter.AppendCapture(2, *b, *b->GetFace(1)->GetSurface(), findOrigin(b), 1, *a,
                        *a->GetFace(1)->GetSurface(), findOrigin(a));
   EXPECT_EQ(RunOn(oper, both)->Size(), 0);
+  std::ostringstream text;
+  QORZULOutput out("/dev/null");
+  static_cast<std::ios&>(out).rdbuf(text.rdbuf());
+  filter.Dump(out);
+  const int inB = findOrigin(b)[1], inA = findOrigin(a)[1];
+  EXPECT_EQ(text.str(), "CaptureFilter = 2 1\nCaptureFilter1 = " + std::to_string(inB) +
+                            " \nCaptureFilter2 = " + std::to_string(inA) + " \n");
   // Between two scenes the order counts.
   oper.SetSecondOperand(&second);
   EXPECT_EQ(RunOn(oper, first)->Size(), 1);
+}
+
+/// One object that consists of several bodies of one face each.
+zul::SharedPtr<QORBVHTree> MakeTreeOfBodies(const std::vector<BodyPtr>& bodies) {
+  struct Leaf final : QORPolyBVHAttribute {
+    QORPolyBVHAttribute* body;
+    std::span<const QORBVHItem> items;
+
+    Leaf(QORPolyBVHAttribute* parent, std::span<const QORBVHItem> own) : body(parent), items(own) {}
+    QORPolyBVHAttribute* GetParentPolyBodyAttribute() const override { return body; }
+    QORPolyCell* GetOwnerCell() const override { return body->GetPolyBody()->GetFace(1); }
+    QORIPolySurface* GetSurface(bool) const override { return body->GetPolyBody()->GetFace(1)->GetSurface(); }
+    std::span<const QORBVHItem> GetItems() const override { return items; }
+  };
+  struct Body final : QORPolyBVHAttribute {
+    BodyPtr body;
+    QORPolyBVHAttribute* self = this;
+
+    explicit Body(BodyPtr named) : body(std::move(named)) {}
+    QORPolyBody* GetPolyBody() const override { return body.get(); }
+    std::unique_ptr<QORBVHAttribute> NewLeaf(std::span<const QORBVHItem> items) const override {
+      return std::make_unique<Leaf>(self, items);
+    }
+  };
+  std::vector<QORBVHItem> items;
+  std::vector<QORBVHGroup> groups;
+  for (const BodyPtr& body : bodies) {
+    const Soup soup = ToSoup(*body->GetFace(1)->GetMesh());
+    groups.push_back({std::make_unique<Body>(body), static_cast<int>(items.size()),
+                      static_cast<int>(soup.triangles.size())});
+    for (int t = 0; t < std::ssize(soup.triangles); ++t) {
+      const auto [a, b, c] = GetTriangle(soup, t);
+      items.push_back({QORPolyBoxf(QORMathBox(a, b, c)), t + 1});
+    }
+  }
+  return zul::SharedPtr<QORBVHTree>::Attach(
+      QORBVHTree::New(std::make_unique<Body>(nullptr), items, std::move(groups), 16));
+}
+
+TEST(Assembly, AnObjectMayHaveSeveralBodies) {
+  using Clash = QORPolyClashInterf;
+  const BodyPtr left = MakeBody(Box({}, {2, 2, 2})), right = MakeBody(Box({9, 0, 0}, {13, 4, 4})),
+                corner = MakeBody(Box({1, 1, 1}, {3, 3, 3})), far = MakeBody(Box({1, 1, 8}, {2, 2, 9})),
+                inLeft = MakeBody(Box({0.5, 0.5, 0.5}, {1.5, 1.5, 1.5})),
+                inRight = MakeBody(Box({10, 1, 1}, {12, 3, 3}));
+  const struct {
+    BodyPtr other;  ///< of the second object, beside the one that lies in the first object
+    bool isComplete;
+    Clash::InclusionStatus status;
+    double volume;
+  } cases[] = {{corner, false, Clash::SecondInFirst, 8 + 1},
+               {corner, true, Clash::NoInclusion, 8 + 1},
+               {inLeft, true, Clash::SecondInFirst, 8 + 1},
+               {far, false, Clash::SecondInFirst, 8},
+               {far, true, Clash::PartialInclusion, 8}};
+  for (const auto& [other, isComplete, status, volume] : cases)
+    for (const auto& first : {std::vector{left, right}, std::vector{right, left}})
+      for (const auto& second : {std::vector{other, inRight}, std::vector{inRight, other}}) {
+        QORPolyBodyBVHTreeSet scene;
+        scene.AddTree(1, MakeTreeOfBodies(first).get());
+        scene.AddTree(2, MakeTreeOfBodies(second).get());
+        QORPolyInterfClashOper oper;
+        oper.ComputeIntersectionVolumes(true);
+        oper.DetectInclusion(true);
+        oper.ComputeCompleteInclusion(isComplete);
+        const auto& clash = RunForOne<Clash>(oper, scene);
+        EXPECT_EQ(clash.IsInclusion(), status);
+        EXPECT_NEAR(clash.GetIntersectionVolume(), volume, 1e-9);
+      }
 }
 
 TEST(Assembly, SelfIntersectionsAreAdded) {

@@ -111,10 +111,15 @@ TEST(Clashes, PartialResultsAreShort) {
 }
 
 TEST(Clashes, VolumesOfDoubtfulBodiesComeWithWarnings) {
+  struct Heard final : QORIPolyInterfWarningObserver {
+    std::atomic<int> warnings = 0;
+    void ProcessWarning(const QORPolyInterferenceWarning*) override { ++warnings; }
+  } heard;
   Soup open = Box({1, 1, 1}, {3, 3, 3});
   open.triangles.pop_back();
   QORPolyInterfClashOper oper;
   oper.ComputeIntersectionVolumes(true);
+  oper.AttachObserver(&heard);
   for (const bool isSolid : {false, true}) {
     Scene scene({MakeBody(Box({}, {2, 2.1, 2.2})), MakeBodyWithSag(open, 0, isSolid)});
     const Clash& clash = RunForOne<Clash>(oper, scene);
@@ -125,6 +130,7 @@ TEST(Clashes, VolumesOfDoubtfulBodiesComeWithWarnings) {
                         : type == Warning::NotASolid);
     EXPECT_TRUE(isSolid || !clash.GetIntersection());
   }
+  EXPECT_EQ(heard.warnings, 2);
 }
 
 TEST(Clashes, InclusionsAreToldApart) {

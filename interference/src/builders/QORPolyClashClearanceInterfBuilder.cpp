@@ -64,7 +64,7 @@ Answer QORPolyClashClearanceInterfBuilder::ProcessPolyBodies(Body& first, Body& 
   if (const HRESULT result = MeasureTrees(); FAILED(result)) return Fail(result);
   const bool needsTriangles = _settings.clearance.meshes || _settings.clearance.refinedAreas;
   _isFound = _closest && !needsTriangles;
-  return _closest && needsTriangles ? Answer::Enter : Answer::Known;
+  return _closest && needsTriangles ? Answer::Enter : Answer::SkipTriangles;
 }
 
 HRESULT QORPolyClashClearanceInterfBuilder::MeasureTrees() {

@@ -31,7 +31,7 @@ Answer QORPolyClashInterfBuilder::ProcessPolyBodies(Body& first, Body& second) {
     _segments.insert(_segments.end(), part.segments.begin(), part.segments.end());
     _descent->CountTests(part.nbVolumeTests);
   }
-  return Answer::Known;
+  return Answer::SkipTriangles;
 }
 
 Answer QORPolyClashInterfBuilder::DoProcessTriangles(Triangle& first, Triangle& second) {

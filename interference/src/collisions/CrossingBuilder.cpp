@@ -24,7 +24,7 @@ BuilderSettings GetBaseSettings(const CrossingSettings& crossing) {
 class EdgeCutter {
  public:
   EdgeCutter(const Corners& p, const Corners& q, double tolerance)
-      : _p(p), _q(q), _normal((q[1] - q[0]) ^ (q[2] - q[0])), _tolerance(tolerance) {
+      : _p(p), _q(q), _normal(((q[1] - q[0]) ^ (q[2] - q[0])).Normalized()), _tolerance(tolerance) {
     for (int k = 0; k < 3; ++k) _sides[k] = _arithmetic.Orientation3D(q[0], q[1], q[2], p[k]);
   }
 
@@ -38,13 +38,14 @@ class EdgeCutter {
       const int next = (k + 1) % 3;
       cuts.sides[k] = _sides[k] > 0 ? 1 : -1;
       if (_sides[k] == _sides[next] ? _sides[k] != 0 : !PassesThrough(_p[k], _p[next])) continue;
+      // How far the edge rises, and how high above its begin the plane lies.
       const double speed = _normal * (_p[next] - _p[k]), height = _normal * (_q[0] - _p[k]);
       if (_sides[k] == _sides[next] || std::abs(speed) < _tolerance) {
         CutInPlane(k, cuts, points);
         continue;
       }
       cuts.kinds[k] = EdgeCuts::Crossing;
-      cuts.parameters[k] = std::clamp((height + _tolerance * _normal.Norm()) / speed, 0.0, 1.0);
+      cuts.parameters[k] = std::clamp((height + _tolerance) / speed, 0.0, 1.0);
       points.push_back(_p[k] + (_p[next] - _p[k]) * std::clamp(height / speed, 0.0, 1.0));
     }
     return cuts;
@@ -61,7 +62,7 @@ class EdgeCutter {
   void CutInPlane(int k, EdgeCuts& cuts, std::vector<QORMathPoint>& points) const {
     const QORMathPoint &a = _p[k], &b = _p[(k + 1) % 3];
     // Seen from a point above the plane, turns within it become orientations in space.
-    const QORMathPoint above = a + _normal.Normalized() * a.DistanceTo(b);
+    const QORMathPoint above = a + _normal * a.DistanceTo(b);
     int ofA[3], ofB[3];
     for (int j = 0; j < 3; ++j) {
       ofA[j] = _arithmetic.Orientation3D(a, _q[j], _q[(j + 1) % 3], above);
@@ -79,7 +80,7 @@ class EdgeCutter {
       if (ofA[j] == ofB[j] ||
           _arithmetic.Orientation3D(a, b, from, above) == _arithmetic.Orientation3D(a, b, to, above))
         continue;
-      const QORMathVector across = (to - from) ^ _normal.Normalized();
+      const QORMathVector across = ((to - from) ^ _normal).Normalized();
       const double speed = across * (b - a);
       const double parameter = std::abs(speed) >= _tolerance
                                    ? std::clamp(across * (from - a) / speed, 0.0, 1.0)
@@ -96,9 +97,9 @@ class EdgeCutter {
 
   const QORPolyExactArithmetic _arithmetic{QORPolyExactArithmetic::Floating};
   const Corners &_p, &_q;
-  const QORMathVector _normal;  ///< of Q, twice as long as its area
-  const double _tolerance;
-  int _sides[3];  ///< of the corners of P
+  const QORMathVector _normal;  ///< of Q, with the length 1
+  const double _tolerance;      ///< a length
+  int _sides[3];                ///< of the corners of P
 };
 
 }  // namespace

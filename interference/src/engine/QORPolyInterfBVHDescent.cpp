@@ -108,7 +108,7 @@ Answer QORPolyInterfBVHDescent::DescentToPolyBody(const Node& first, const Node&
 
 Answer QORPolyInterfBVHDescent::GetPBPBInterferences() {
   const Answer answer = _builder->ProcessDecoratedPolyBodies(*_bodies[0], *_bodies[1]);
-  if (answer == Answer::Known) return _builder->EndProcessPolyBodies();
+  if (answer == Answer::SkipTriangles) return _builder->EndProcessPolyBodies();
   if (answer != Answer::Enter) return answer;
 
   if (_builder->NeedsPermanentAccurateNormals())
