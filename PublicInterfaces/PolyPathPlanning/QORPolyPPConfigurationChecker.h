@@ -52,7 +52,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
     operator CollisionType() const { return m_type; }
   };
 
-  /// Is told the results of one checker, if that calls `NotifyTestObservers`.
+  /// Is told of each configuration that one checker tests by itself, as those of assemblies and robots do.
+  /// Most of a straight way needs no such test. Checkers of the caller's own call `NotifyTestObservers`.
   class QOR_EXPORT TestObserver : public QORPolyRefCounted {
    public:
     virtual void OnTest(const QORPolyPPPosition& configuration, const Collision& collision) = 0;
@@ -163,7 +164,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   void RegisterTestObserver(zul::SharedPtr<TestObserver> observer);
   void UnregisterTestObserver(const TestObserver* observer) { std::erase(_testObservers, observer); }
 
-  /// Returns the callback that some checkers tell about the configurations that they test.
+  /// Returns the callback that a checker of the caller's own may tell about the configurations that it tests.
+  /// Those of the library tell their test observers.
   const zul::SharedPtr<QORPolyPathPlanningSolverCallback>& GetConfigurationCallBack() const {
     return _callback;
   }

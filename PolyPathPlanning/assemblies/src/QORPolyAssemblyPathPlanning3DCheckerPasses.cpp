@@ -325,6 +325,12 @@ void Checker::TraceBranch(const Collision& collision) const {
 }
 
 Collision Checker::TestConfiguration(const QORPolyPPPosition& configuration, unsigned char measure) {
+  const Collision result = RunPasses(configuration, measure);
+  NotifyTestObservers(configuration, result);
+  return result;
+}
+
+Collision Checker::RunPasses(const QORPolyPPPosition& configuration, unsigned char measure) {
   if (IsInterrupted()) return Interrupted;
   if (!configuration.IsFinite()) return NoResult;
   const QORMathTransformation placement = m_Specs->Convert(configuration);

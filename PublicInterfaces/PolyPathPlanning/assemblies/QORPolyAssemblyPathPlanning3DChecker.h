@@ -134,6 +134,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   using InterferenceType = QORIPolyInterference::InterferenceType;
 
   void DeletePasses();
+  Collision RunPasses(const QORPolyPPPosition& configuration, unsigned char measure);
   Collision RunPass(MultiPassClash& pass, const QORMathTransformation& placement, InterferenceType& type);
   Collision RunOn(MultiPassClash& pass, const QORRawCollint& sceneIds, const QORRawCollint& movingIds,
                   InterferenceType& type);

@@ -135,6 +135,7 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
     double clashTime = 0, updateTime = 0;  ///< in milliseconds
   };
 
+  CollisionType RunPasses(const QORPolyPPPosition& configuration);
   CollisionType Run(QORPolyInterferenceOper& oper, QORBVHTreeSet& first, QORBVHTreeSet* second,
                     QORIPolyInterfInputCoupleFilter* filter);
   class Way;

@@ -197,6 +197,12 @@ CollisionType Checker::RunSelfClashOperator(QORPolyInterferenceOper& oper, QORBV
 // Tests
 
 Checker::Collision Checker::TestConfiguration(const QORPolyPPPosition& configuration, unsigned char) {
+  const Collision result = RunPasses(configuration);
+  NotifyTestObservers(configuration, result);
+  return result;
+}
+
+Checker::CollisionType Checker::RunPasses(const QORPolyPPPosition& configuration) {
   if (const char* prefix = dumpPrefix ? dumpPrefix.exchange(nullptr) : nullptr) DumpInput(prefix);
   if (!_Robot ||
       std::find(_forcedInvalid.begin(), _forcedInvalid.end(), &configuration) != _forcedInvalid.end())

@@ -216,6 +216,13 @@ TEST_F(Assembly, ObserversHearOfRejectionsAndClones) {
     void BeforeDelete(unsigned pass, QORPolyInterferenceOper&) override { log += 'x' + pass; }
     void AfterDelete(unsigned pass) override { log += 'y' + pass; }
   };
+  struct Counter : Checker::TestObserver {
+    int clashes = 0;
+    void OnTest(const QORPolyPPPosition&, const Checker::Collision& collision) override {
+      clashes += collision == Checker::Clash;
+    }
+  };
+  const auto counter = zul::MakeShared<Counter>();
   const auto rejections = zul::MakeShared<QORPolyAssemblyPathPlanning3DCheckerStatCallBack>();
   const auto listener = zul::MakeShared<Listener>();
   {
@@ -223,6 +230,7 @@ TEST_F(Assembly, ObserversHearOfRejectionsAndClones) {
     problem.SetClashSolver(&clash);
     problem.SetClashSolverPassCloneObserver(0, listener);
     problem.GetChecker().CastToAssemblyChecker()->SetStatCallBack(rejections);
+    problem.GetChecker().RegisterTestObserver(counter);
     const auto clone = problem.GetChecker().Clone();
     for (const double x : {-4.0, -2.8, 0.0})
       for (Checker* const checker : {&problem.GetChecker(), clone.get()})
@@ -232,6 +240,7 @@ TEST_F(Assembly, ObserversHearOfRejectionsAndClones) {
   EXPECT_EQ(listener->log, "abxy");  // the caller's own operator stays
   EXPECT_EQ(rejections->GetRejectStat().size(), 1u);
   EXPECT_EQ(rejections->GetRejectStat()[2].count, 4);
+  EXPECT_EQ(counter->clashes, 2);  // the clone has observers of its own
 }
 
 TEST_F(Assembly, CollisionsAreInTheWay) {
