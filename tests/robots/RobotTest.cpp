@@ -134,6 +134,21 @@ TEST(Robot, PlacementsAreTheProductsOfTheJoints) {
   }
 }
 
+TEST(Robot, FramesAreReachedFromTheJointThatCarriesTheirBody) {
+  test::Random random(2);
+  const RandomRobot made(random, 12);
+  EXPECT_FALSE(made.model->GetParentNodeOfId(0));
+  for (int id = 1; id < 12; ++id) {
+    const auto joint = made.model->GetJointByChildId(id);
+    const auto& siblings = made.model->GetParentNodeOfId(id)->GetJoints();
+    EXPECT_EQ(std::ranges::count(siblings, joint), 1);
+    const QORMathAxis frame = FrameOf(RandomMotion(random)), &carried = joint->GetFrameInChild();
+    const auto way = GetRelativeTransfoFromParentJoint(*made.model, *made.nodes[id], frame);
+    EXPECT_NEAR((way * carried.GetOrigin()).DistanceTo(frame.GetOrigin()), 0, 1e-9);
+    EXPECT_NEAR((way * carried.GetSecondDirection() - frame.GetSecondDirection()).Norm(), 0, 1e-9);
+  }
+}
+
 TEST(Robot, VisitorsDecideWhereTheyGo) {
   test::Random random(6);
   struct Visitor : PPRobotPlannerModel::Visitor {
