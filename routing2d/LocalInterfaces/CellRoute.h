@@ -20,7 +20,7 @@ struct CellRoute {
   /// Boxes that are a little out of line leave slits of cells between their edges. A line that could lie
   /// beside one as well is there by chance: it moves out of cells that are narrower than this, so that lines
   /// keep their order when a box moves by a hair.
-  void LeaveSlits(const RoutingGrid& grid, double width);
+  void LeaveSlits(const RoutingGrid& grid, double width, int first = 0);
   /// All cells on the way; the first and the last belong to the boxes.
   std::vector<GridCell> Cells() const;
   /// The corners of the connector when its lines lie at these coordinates.

@@ -21,10 +21,11 @@ class ConnectorSearch {
  public:
   explicit ConnectorSearch(RoutingGrid& grid);
 
-  /// A way does not squeeze past boxes where another one keeps the given distance from them. With tracks it
+  /// A way does not squeeze past boxes where another one keeps the given distance from them, nor stay in a
+  /// slit, a row or column of cells narrower than this, where it can lie beside it as well. With tracks it
   /// crosses no connector that they hold, and is added to them.
   CellRoute Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
-                double boxDistance, CellTracks* tracks);
+                double boxDistance, double slit, CellTracks* tracks);
 
   /// Length of the way from the middle of the start's cell to this one as the last run found it, -1 when it
   /// did not come there.

@@ -4,9 +4,9 @@
 
 using namespace Poly::Routing;
 
-void CellRoute::LeaveSlits(const RoutingGrid& grid, double width) {
+void CellRoute::LeaveSlits(const RoutingGrid& grid, double width, int first) {
   const int count = static_cast<int>(lines.size());
-  for (int k = 0; k < count; ++k) {
+  for (int k = first; k < count; ++k) {
     const int axis = AxisOf(lines[k].direction), across = 1 - axis, home = lines[k].cell;
     const auto isSlit = [&](int cell) { return grid.At(across, cell + 1) - grid.At(across, cell) < width; };
     if (!isSlit(home)) continue;
@@ -20,6 +20,9 @@ void CellRoute::LeaveSlits(const RoutingGrid& grid, double width) {
         return false;
       if ((k == 0 && !isInFront(start, cell)) || (k + 1 == count && !isInFront(end, cell))) return false;
       // The lines next to it keep their directions.
+      if ((k == 1 && (cell - start.front) * SignOf(start.out) < 0) ||
+          (k + 2 == count && (cell - end.front) * SignOf(end.out) < 0))
+        return false;
       for (const int other : {k - 2, k + 2})
         if (other >= 0 && other < count && (cell - lines[other].cell) * (home - lines[other].cell) <= 0)
           return false;

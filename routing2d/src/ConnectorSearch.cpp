@@ -71,7 +71,7 @@ ConnectorSearch::Length ConnectorSearch::Units(int axis, double value) const {
 }
 
 CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
-                               double boxDistance, CellTracks* tracks) {
+                               double boxDistance, double slit, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _boxDistance = boxDistance;
   _costs.clear();
@@ -86,9 +86,16 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
       aside.insert(aside.end(), {gate.first - 1, gate.first, gate.last, gate.last + 1});
     }
 
-  const int found = FindWay();
+  int found = FindWay();
   if (found < 0) return {};
+  if (_tracks && !_states[found].jog) {
+    CellRoute wide = Extract(found);
+    wide.LeaveSlits(_grid, slit, 1);
+    _keepsDistance = false;
+    if (const int label = Trace(wide, found); label >= 0) found = label;
+  }
   CellRoute route = Extract(found);
+  if (!_tracks) route.LeaveSlits(_grid, slit);
   return !_tracks || Remember(route, found) ? route : CellRoute();
 }
 

@@ -11,7 +11,6 @@
 using namespace Poly::Routing;
 
 int RoutePlacement::Add(Route route) {
-  if (route.cells.passage < 0) route.cells.LeaveSlits(_grid, LeastShare * _settings.connectorDistance);
   const int index = static_cast<int>(_routes.size());
   const std::vector<RouteLine>& lines = route.cells.lines;
   const PortGate &start = route.cells.start, &end = route.cells.end;

@@ -75,9 +75,10 @@ std::vector<PortGate> RoutingRun::Gates(const Port& port, bool evenBlocked) cons
 
 CellRoute RoutingRun::Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const {
   const bool throughBoxes = _mode == QORPoly2DRouting::CrossBoxes;
-  const double boxDistance = _mode < QORPoly2DRouting::SpacedConnectors ? 0 : _router._boxDistance;
-  return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes, boxDistance,
-                    tracks);
+  const bool keepsDistance = _mode >= QORPoly2DRouting::SpacedConnectors;
+  return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes,
+                    keepsDistance ? _router._boxDistance : 0,
+                    keepsDistance ? LeastShare * _router._connectorDistance : 0, tracks);
 }
 
 /// Lists the connectors that have both their ports.
