@@ -58,6 +58,7 @@ class SolidVolumes::Walls {
         wall.lids += area;
       } else {
         wall.given += area;
+        wall.isDeclared |= GetTriangleFirstWN(face, triangle, 0) != 0;
         wall.rising += area * GetTurn(face, triangle) * (back < front ? 1 : -1);
       }
     });
@@ -87,6 +88,7 @@ class SolidVolumes::Walls {
     double rising = 0;  ///< of that, what has the solid on the side of the volume with the higher index, less
                         ///< what has it on the other
     double lids = 0;    ///< of the rest
+    bool isDeclared = false;  ///< some of it bounds a declared volume
   };
 
   /// Two lids in one slanted plane lie a rounding apart. What came in between them is no wider than that.
@@ -174,9 +176,9 @@ class SolidVolumes::Walls {
       _numbers[way.to] = _numbers[way.from] + way.rise;
       for (const Way& next : ways[way.to]) open.push(next);
     }
-    // What lies behind the outer skin is solid, however that turns.
+    // Whatever the other walls say, a declared volume lies behind its faces.
     for (const auto& [sides, wall] : _walls)
-      if (sides.first == OuterVolume && wall.given > 0) _numbers[sides.second] = 1;
+      if (sides.first == OuterVolume && wall.isDeclared) _numbers[sides.second] = 1;
   }
 
   static constexpr double RoundingOfFiles = 1e-5;  // as a share of the size; many files give six digits
