@@ -68,10 +68,11 @@ Solid HealExactly(const Mesh& mesh) {
 
 /// Returns the solid if it is sound, and else another one of the same volume that is.
 Solid MakeSound(const Mesh& mesh, const Solid& solid) {
-  constexpr double Rounding = 1e-13, Tolerances[] = {1e-7, 1e-6};  // as shares of the reach and of the size
+  constexpr double Rounding = 1e-13, Tolerances[] = {1e-6, 1e-7};  // as shares of the reach and of the size
   const double rounding = Rounding * GetReach(mesh), size = GetSize(mesh);
   if (solid.body && !MeetsItself(solid.mesh, rounding)) return solid;
-  // Sheets that lie on each other but for rounding, as in slanted planes, have to be joined.
+  // Sheets that lie on each other but for rounding, as in slanted planes, have to be joined. A tolerance
+  // below their distance would cut them into pieces first.
   for (const double share : Tolerances) {
     const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, share * size);
     const bool isWanted =
@@ -81,7 +82,7 @@ Solid MakeSound(const Mesh& mesh, const Solid& solid) {
   if (!solid.body) return {};
   // The exact result is rounded in the end, and may cross itself only then.
   Solid again = Attempt(solid.mesh, Options::ContactBasic);
-  if (!HasSameVolume(again.mesh, solid.mesh, Tolerances[0] * size)) again = solid;
+  if (!HasSameVolume(again.mesh, solid.mesh, Tolerances[1] * size)) again = solid;
   again.isComplete = solid.isComplete;
   again.crossesItself = MeetsItself(again.mesh);
   return again;
