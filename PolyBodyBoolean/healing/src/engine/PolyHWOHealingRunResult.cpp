@@ -178,16 +178,14 @@ HRESULT HealingRun::CheckNothingIsLost() {
   if (std::none_of(faces.begin(), faces.end(), hasTriangleLeft)) return hadTriangles ? E_FAIL : S_OK;
   if (IsOpenMode()) return _hasLostSolid ? S_FALSE : S_OK;
 
-  constexpr double LossThatMatters = 0.01;
-  const double detail = GetLeastDetail(*_overlay);
-  const LooseSheets sheets =
-      FindLooseSheets(*_overlay, _lids, std::max(_options->GetOverlayingTolerance(), detail));
+  // As shares of the surface. A crumb is a thousandth as long as the whole, and nobody misses it.
+  constexpr double Crumb = 1e-6, LossThatMatters = 0.01;
+  const double distance = std::max(_options->GetOverlayingTolerance(), GetLeastDetail(*_overlay));
+  const LooseSheets sheets = FindLooseSheets(*_overlay, _lids, distance);
   _findings.looseArea = sheets.withoutFins;
-  constexpr double Crumb =
-      1e-3;  // Nobody misses a piece that is so small in each direction beside the whole.
-  const double leastArea =
-      std::max(_options->GetMinScalesArea(), Crumb * Crumb * (sheets.all + sheets.ofSolids));
-  const double leastLoss = std::max(GetLeastSheetArea(), LossThatMatters * (sheets.all + sheets.ofSolids));
+  const double surface = sheets.all + sheets.ofSolids,
+               leastArea = std::max(_options->GetMinScalesArea(), Crumb * surface),
+               leastLoss = std::max(GetLeastSheetArea(), LossThatMatters * surface);
   const bool isNearlyNothingLeft =
       !_options->DoKeepExternal(Skin) && sheets.ofSolids < LossThatMatters * sheets.all;
   if (sheets.leaking > leastLoss || isNearlyNothingLeft) return E_FAIL;
