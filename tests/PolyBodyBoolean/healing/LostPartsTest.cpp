@@ -99,6 +99,21 @@ TEST(LostParts, RecessesAndCavitiesStay) {
     }
 }
 
+/// The sides of the inner cell look inwards, like those of a cavity, but a volume lies on both sides of them.
+TEST(LostParts, ACellWithinAnotherIsNoCavity) {
+  const auto body = QORPolyBody::New(/*withVolumes=*/true);
+  QORPolyVolume* const cells[] = {body->MakeVolume(), body->MakeVolume()};
+  const auto addFace = [&](const Soup& soup) { return body->MakeFace(MakeMesh(soup).get()); };
+  body->VolumeAddFace(cells[0], addFace(Box({0, 0, 0}, {10, 10, 10})), 1);
+  QORPolyFace* const wall = addFace(Reversed(Box({3, 3, 3}, {7, 7, 7})));
+  body->VolumeAddFace(cells[0], wall, 1);
+  body->VolumeAddFace(cells[1], wall, -1);
+  const Options options = MakeOptions(Options::ContactExactConformity, 0);
+  QORPolyBodyHealingWithOverlay healing(&options);
+  EXPECT_EQ(healing.Run(*body, nullptr, 0), S_OK);
+  EXPECT_NEAR(Volume(ToSoup(*healing.GetResult(nullptr))), 1000, 1e-9);
+}
+
 /// The wall ends nowhere inside the hole, but encloses nothing with the ring either.
 TEST(LostParts, AWallAcrossTheHoleOfARingIsNoLostSolid) {
   const Soup ring = Torus({0, 0, 0}, 3, 1, 12, 8);

@@ -131,10 +131,11 @@ class SolidVolumes::Walls {
                                                                        : 1);
   }
 
-  /// By how much the number rises from the back of the triangle to its front: 0 for a sheet that is folded
-  /// onto itself.
+  /// By how much the number rises from the back of the triangle to its front: 0 for a wall between declared
+  /// volumes, and for a sheet that is folded onto itself.
   int GetTurn(QORPolyOverlayFace* face, int triangle) const {
-    if (const int jump = GetTriangleFirstWN(face, triangle, 0)) return jump > 0 ? 1 : -1;
+    const int jump = GetTriangleFirstWN(face, triangle, 0);
+    if (jump != 0 || HasVolumeInFiliation(face, triangle)) return (jump > 0) - (jump < 0);
     int copies = 0;
     IterateOnTriangleFiliation(face, triangle, [&](const QORPolyOverlayFace* origin, int, int count) {
       copies += origin->origin ? count : 0;
