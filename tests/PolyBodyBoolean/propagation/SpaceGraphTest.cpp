@@ -14,8 +14,8 @@ SpaceGraph MakeGraph(std::initializer_list<int> operandOfSheet) {
   return SpaceGraph(std::move(jumps));
 }
 
-SpaceGraph::Crossing Into(int sheet) { return {2 * sheet, 2 * sheet + 1}; }
-SpaceGraph::Crossing OutOf(int sheet) { return {2 * sheet + 1, 2 * sheet}; }
+SpaceGraph::Crossing Into(int sheet) { return SpaceGraph::Cross(sheet, false); }
+SpaceGraph::Crossing OutOf(int sheet) { return SpaceGraph::Cross(sheet, true); }
 SpaceGraph::Crossing Near(SpaceGraph::Crossing crossing) {
   crossing.liesOnNext = true;
   return crossing;

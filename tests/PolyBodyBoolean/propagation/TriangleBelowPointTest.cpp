@@ -2,10 +2,13 @@
 
 #include "Overlays.h"
 #include "PolyOverlayElementQueries.h"
+#include "PolyOverlayFaceTrees.h"
+#include "PolyOverlayFindTriangleBelow.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleBelowPoint.h"
 #include "PolyOverlayTriangleTowardPoint.h"
+#include "QORBVHTree.h"
 
 namespace {
 
@@ -38,6 +41,29 @@ TEST(TriangleBelowPoint, TellsInsideFromOutsideAlsoOnRaysThroughVerticesAndEdges
       }
   }
   EXPECT_GT(nbFound, 50);
+}
+
+TEST(TriangleBelow, IsFoundThroughTheTreeOfFacesOrOfTriangles) {
+  const auto overlay = test::MakeOverlay(test::Box({0, 0, 0}, {4, 4, 1}), test::Box({1, 1, 2}, {2, 2, 3}));
+  ASSERT_EQ(BuildTriangleKDTree(*overlay, 0), S_OK);
+  const auto faces = BuildOperandBVHTree(*overlay, 2, AllOperands);
+  const FindTriangleBelow search;
+  for (const bool usesFaces : {false, true}) {
+    QORPolyOverlayFace *face = overlay->GetOperand(1)->faces[0], *below = nullptr;
+    int triangle = 1, vertex = 0, triangleBelow = 0, orientation = 0;
+    const HRESULT code =
+        usesFaces ? search.Run(*faces, face, triangle, vertex, below, triangleBelow, orientation)
+                  : search.FindSeedVertexAndTriangleBelow(*GetTriangleKDTree(*overlay), face, triangle,
+                                                          vertex, below, triangleBelow, orientation);
+    ASSERT_EQ(code, S_OK);
+    QORMathPoint p[3], seed;
+    ASSERT_EQ(face->GetVertexPosition(vertex, seed), S_OK);
+    EXPECT_EQ(seed.z, 2);
+    ASSERT_TRUE(below);
+    ASSERT_EQ(below->mesh->GetTrianglePoints(triangleBelow, p[0], p[1], p[2]), S_OK);
+    EXPECT_EQ(p[0].z + p[1].z + p[2].z, 3);
+    EXPECT_EQ(orientation, 1);
+  }
 }
 
 // The answer is that of the winding number at a place just off the surface on the way to the point.

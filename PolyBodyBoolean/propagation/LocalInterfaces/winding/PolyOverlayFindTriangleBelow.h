@@ -41,18 +41,12 @@ class FindTriangleBelow {
                                          int& triangle, int& seedVertex, QORPolyOverlayFace*& faceBelow,
                                          int& triangleBelow, int& orientationBelow) const;
 
-  /// The same without any tree. It looks at every triangle of the overlay, and so is for a few searches.
-  HRESULT Run(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
-              QORPolyOverlayFace*& faceBelow, int& triangleBelow, int& orientationBelow) const;
-
   static constexpr double NoFloor = -std::numeric_limits<double>::infinity();
-  /// All write at least those accepted triangles that the ray from the point towards -z meets or touches
+  /// Both write at least those accepted triangles that the ray from the point towards -z meets or touches
   /// before it passes the height `floor`.
   HRESULT FindCandidates(const QORBVHTree& faceTree, const QORMathPoint& point, double floor,
                          std::vector<ProjectedTriangle>& candidates) const;
   HRESULT FindCandidates(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint& point, double floor,
-                         std::vector<ProjectedTriangle>& candidates) const;
-  HRESULT FindCandidates(const QORPolyBodyOverlay& overlay, const QORMathPoint& point, double floor,
                          std::vector<ProjectedTriangle>& candidates) const;
 
  private:

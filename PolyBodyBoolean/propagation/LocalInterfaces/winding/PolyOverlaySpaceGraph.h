@@ -46,6 +46,8 @@ class SpaceGraph {
     bool liesOnNext = false;  ///< rounding decides which of the two comes first
   };
   using Way = std::vector<Crossing>;
+  /// Passes through a sheet.
+  static Crossing Cross(int sheet, bool fromFront) { return {2 * sheet + fromFront, 2 * sheet + !fromFront}; }
 
   /// The jumps of each sheet. The numbers of the operands whose bits are set may contradict each other.
   explicit SpaceGraph(std::vector<Windings> jumps, unsigned toleratedOperands = 0);

@@ -44,7 +44,8 @@ class QORPolyOverlayWNPropagator {
 
   /// Computes the winding numbers of the solid operands that do not have them yet. Returns S_FALSE, with
   /// nothing written, when the overlay is not conformal or all operands are done. Fails when the numbers
-  /// contradict each other, as they do for a solid that is not closed; what was stored until then stays.
+  /// contradict each other, as they do for a solid that is not closed. Then they are written only if a hook
+  /// wants to see them.
   HRESULT Run();
   /// The same for exactly two operands, and then for each surface with a side other than 0. A surface
   /// encloses nothing, so its numbers are a convention: 0 where its normals point, and carried from there

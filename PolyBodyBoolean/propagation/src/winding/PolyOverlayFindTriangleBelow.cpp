@@ -1,13 +1,10 @@
 #include "PolyOverlayFindTriangleBelow.h"
 
 #include <algorithm>
-#include <type_traits>
 
-#include "PolyIndexLoops.h"
 #include "PolyOverlayCellBVHAttribute.h"
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayFaceTrees.h"
-#include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPredicates.h"
 #include "PolyOverlayTriangleState.h"
@@ -136,19 +133,7 @@ HRESULT FindTriangleBelow::FindCandidates(const QORPolyOverlayTriangleKDTree& tr
   return code;
 }
 
-HRESULT FindTriangleBelow::FindCandidates(const QORPolyBodyOverlay& overlay, const QORMathPoint& point,
-                                          double floor, std::vector<ProjectedTriangle>& candidates) const {
-  candidates.clear();
-  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
-    const std::vector<int> met =
-        Poly::Select(face->mesh->GetMaxTriangleIndex(), overlay.GetThreadMode(),
-                     [&](int i) { return MayMeetRay(*face->mesh, i + 1, point, floor); });
-    for (const int index : met) AddCandidate(face, index + 1, point, floor, candidates);
-  }
-  return S_OK;
-}
-
-// In a tree the ray is followed in growing stretches, so that a seed on top of many shells pays only for the
+// The ray is followed in growing stretches, so that a seed on top of many shells pays only for the
 // nearest.
 template <class Tree>
 HRESULT FindTriangleBelow::Search(const Tree& tree, QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
@@ -165,7 +150,7 @@ HRESULT FindTriangleBelow::Search(const Tree& tree, QORPolyOverlayFace*& face, i
 
   const QORMathPoint position = GetCellVertexPosition(face, seedVertex);
   const double height = position.z - face->GetOverlay().GetBox().GetLow().z;
-  double reach = std::is_same_v<Tree, QORPolyBodyOverlay> ? 0 : height * FirstShareOfRay;
+  double reach = height * FirstShareOfRay;
   std::vector<ProjectedTriangle> candidates;
   for (double floor = reach > 0 ? position.z - reach : NoFloor;;) {
     const ProjectedTriangle* below = nullptr;
@@ -192,12 +177,6 @@ HRESULT FindTriangleBelow::Run(const QORBVHTree& faceTree, QORPolyOverlayFace*& 
                                int& seedVertex, QORPolyOverlayFace*& faceBelow, int& triangleBelow,
                                int& orientationBelow) const {
   return Search(faceTree, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
-}
-
-HRESULT FindTriangleBelow::Run(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace*& face, int& triangle,
-                               int& seedVertex, QORPolyOverlayFace*& faceBelow, int& triangleBelow,
-                               int& orientationBelow) const {
-  return Search(overlay, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
 }
 
 // FindTriangleBelowPoint would decide at a vertex from the fan that the records know, and so take the wrong

@@ -101,10 +101,9 @@ void SurfaceNumbers::GatherBars() {
     }
     const TrianglesAroundBarOrder order(onBar);
     SpaceGraph::Way turn;
-    for (int i = 0; i < order.GetCount(); ++i) {
-      const int back = 2 * _sheets.Find(order[i].face, order[i].triangle), front = back + 1;
-      turn.push_back({order[i].IsReversed() ? back : front, order[i].IsReversed() ? front : back});
-    }
+    for (int i = 0; i < order.GetCount(); ++i)
+      turn.push_back(
+          SpaceGraph::Cross(_sheets.Find(order[i].face, order[i].triangle), !order[i].IsReversed()));
     _graph->AddTurn(turn);
   });
 }

@@ -47,6 +47,9 @@ void VerticalLines::Follow(const QORPolyBodyOverlay& overlay,
     const auto [minX, maxX] = std::minmax({a.x, b.x, c.x});
     const auto [minY, maxY] = std::minmax({a.y, b.y, c.y});
     const double low = std::min({a.z, b.z, c.z});
+    if (maxX < _box.GetLow().x || minX > _box.GetHigh().x || maxY < _box.GetLow().y ||
+        minY > _box.GetHigh().y)
+      return;
     const int left = GetPlace(minX, 0), right = GetPlace(maxX, 0), last = GetPlace(maxY, 1);
     projected.reset();
     for (int row = GetPlace(minY, 1); row <= last; ++row)

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "PolyForEachRange.h"
 #include "PolyOverlayCleanUps.h"
@@ -215,20 +216,23 @@ void QORPolyOverlayWNPropagator::AddTurns(SpaceGraph& graph, bool doubtsOrder) {
   SpaceGraph::Way turn;
   _sheets.ForEachBar([&](std::span<const OrientedTriangle> onBar) {
     turn.clear();
-    const TrianglesAroundBarOrder order(onBar);
-    const int count = order.GetCount();
+    const int count = static_cast<int>(onBar.size());
+    std::optional<TrianglesAroundBarOrder> order;  // of two there is only one
+    if (count > 2) order.emplace(onBar);
+    const auto getTriangle = [&](int i) -> const OrientedTriangle& {
+      return onBar[order ? order->GetIndex(i % count) : i];
+    };
     double least = std::numeric_limits<double>::infinity();
     for (int i = 0; i < count; ++i) {
-      const OrientedTriangle &met = order[i], &next = order[(i + 1) % count];
-      const int back = 2 * _sheets.Find(met.face, met.triangle), front = back + 1;
-      turn.push_back({met.IsReversed() ? back : front, met.IsReversed() ? front : back});
+      const OrientedTriangle& met = getTriangle(i);
+      turn.push_back(SpaceGraph::Cross(_sheets.Find(met.face, met.triangle), !met.IsReversed()));
+      if (!order) continue;
       SpaceGraph::Crossing& crossing = turn.back();
-      if (count < 3) continue;
       if (isExact) {
-        crossing.liesOnNext = i + 1 < count && order.IsInHalfPlaneOfNext(i);
+        crossing.liesOnNext = i + 1 < count && order->IsInHalfPlaneOfNext(i);
       } else if (_doubt > 0) {
-        const double parting =
-            GetParting(met.GetPosition(0), met.GetPosition(1), met.GetPosition(2), next.GetPosition(2));
+        const double parting = GetParting(met.GetPosition(0), met.GetPosition(1), met.GetPosition(2),
+                                          getTriangle(i + 1).GetPosition(2));
         crossing.liesOnNext = !(parting > _doubt);
         least = std::min(least, parting);
       }
@@ -263,21 +267,23 @@ void QORPolyOverlayWNPropagator::AddLines(SpaceGraph& graph) const {
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) look(triangle);
   }
 
-  std::vector<int> pieces;
+  std::vector<int> open;
   for (int piece = 0; piece < std::ssize(largest); ++piece)
-    if (largest[piece].face) pieces.push_back(piece);
+    if (largest[piece].face) open.push_back(piece);
   constexpr std::size_t Growth = 8;
-  for (std::size_t count = 1; !pieces.empty(); count *= Growth) {
-    const std::size_t nbLines = std::min(count, pieces.size());
-    std::vector<std::vector<ProjectedTriangle>> met(nbLines);
+  for (std::size_t most = 1; !open.empty(); most *= Growth) {
+    std::vector<int> pieces;
+    const std::size_t count = std::min(most, open.size());
+    for (std::size_t i = 0; i < count; ++i) pieces.push_back(open[i * open.size() / count]);
+    std::vector<std::vector<ProjectedTriangle>> met(count);
     VerticalLines lines;
-    for (std::size_t i = 0; i < nbLines; ++i)
-      lines.Add(GetMiddle(largest[pieces[i]]), std::numeric_limits<double>::infinity());
+    for (const int piece : pieces)
+      lines.Add(GetMiddle(largest[piece]), std::numeric_limits<double>::infinity());
     lines.Follow(
         _overlay, [this](Face* face, int triangle) { return _sheets.Find(face, triangle) >= 0; },
         [&](int line, const ProjectedTriangle& triangle) { met[line].push_back(triangle); });
     std::vector<bool> isMet(largest.size());
-    for (std::size_t i = 0; i < nbLines; ++i) {
+    for (std::size_t i = 0; i < count; ++i) {
       isMet[pieces[i]] = true;
       SpaceGraph::Way line = OrderLine(largest[pieces[i]], met[i]);
       for (std::size_t k = 0; k < line.size(); ++k)
@@ -285,7 +291,7 @@ void QORPolyOverlayWNPropagator::AddLines(SpaceGraph& graph) const {
           isMet[graph.GetPiece(line[k].enter / 2)] = true;
       graph.AddLine(std::move(line));
     }
-    std::erase_if(pieces, [&](int piece) { return isMet[piece]; });
+    std::erase_if(open, [&](int piece) { return isMet[piece]; });
   }
 }
 
@@ -307,10 +313,9 @@ SpaceGraph::Way QORPolyOverlayWNPropagator::OrderLine(const LineTarget& target,
   std::stable_sort(met.begin(), met.end(), isBelow);
   SpaceGraph::Way line;
   for (std::size_t i = 0; i < met.size(); ++i) {
-    const int back = 2 * _sheets.Find(met[i].face, met[i].triangle), front = back + 1;
-    const bool facesUp = met[i].orientation > 0;
-    line.push_back({facesUp ? front : back, facesUp ? back : front,
-                    _doubt > 0 && i + 1 < met.size() && GetGapOnLine(middle, met[i], met[i + 1]) <= _doubt});
+    line.push_back(SpaceGraph::Cross(_sheets.Find(met[i].face, met[i].triangle), met[i].orientation > 0));
+    line.back().liesOnNext =
+        _doubt > 0 && i + 1 < met.size() && GetGapOnLine(middle, met[i], met[i + 1]) <= _doubt;
   }
   const auto isTarget = [&](const ProjectedTriangle& triangle) {
     return triangle.face == target.face && triangle.triangle == target.triangle;
