@@ -95,6 +95,8 @@ class QORPolyBodyOverlayBuilder {
 
  private:
   HRESULT Refuse(HRESULT code, PolyOverlay::Refusal refusal);
+  /// How far this attempt may move points beyond what the caller's tolerances allow.
+  double GetRounding() const;
   HRESULT RunPasses();
   HRESULT RunTolerantPasses(QORPolyBodyOverlayIterativeBuilder& passes);
   HRESULT CutExactly();

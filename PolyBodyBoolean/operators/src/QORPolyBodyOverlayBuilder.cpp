@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -32,6 +33,7 @@
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORTolerance.h"
 
 using namespace PolyOverlay;
 
@@ -44,13 +46,17 @@ double GetTriangleArea(const QORPolyOverlayFace* face, int triangle) {
 }
 
 /// Returns true if an attempt that moves points so far would change the shape of an operand. What counts as
-/// rounding goes with the largest coordinate, and one operand may be far larger than the other.
+/// rounding goes with the largest coordinate, and one operand may be far larger than the other. An operand
+/// that is itself no larger than what counts as rounding bears no attempt at all.
 bool IsTooCoarse(const QORPolyBodyOverlay& overlay, double rounding) {
   constexpr double MostOfSize = 1e-4;
+  const double leastSize = std::max(rounding / MostOfSize, QORGetDefaultTolerance().GetRelativeFactor() *
+                                                               overlay.GetBox().GetDiagonal().Norm());
   return std::ranges::any_of(overlay.GetOperands(), [&](const QORPolyOverlayOperand* operand) {
+    const bool isPoint = operand->faces.empty() && operand->edges.empty();
     QORMathBox box;
-    return SUCCEEDED(QORPolyGetBoundingBox(*operand->editable, nullptr, box)) &&
-           rounding > MostOfSize * box.GetDiagonal().Norm();
+    return !isPoint && SUCCEEDED(QORPolyGetBoundingBox(*operand->editable, nullptr, box)) &&
+           box.GetDiagonal().Norm() < leastSize;
   });
 }
 
@@ -227,10 +233,7 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
   const HRESULT code =
       CreateOverlay(first, firstTransformation, firstTag, second, secondTransformation, secondTag);
   if (FAILED(code)) return Refuse(code, Refusal::Operands);
-  const double rounding = _attempt.way == BooleanAttempt::WithinRounding ? _options->GetOverlayingTolerance()
-                          : _options->DoGriddedArithmetic() ? _overlay->GetArithmetic()->GetStep()
-                                                            : 0;
-  if (IsTooCoarse(*_overlay, rounding)) return Refuse(_result = E_FAIL, Refusal::Volume);
+  if (IsTooCoarse(*_overlay, GetRounding())) return Refuse(_result = E_FAIL, Refusal::Volume);
   _result = _options->DoIterativeConstruction() ? RunPasses() : RunOnce(postProcess);
   return FAILED(_result) && _refusal == Refusal::None ? Refuse(_result, Refusal::FirstCut) : _result;
 }
@@ -238,6 +241,13 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
 HRESULT QORPolyBodyOverlayBuilder::Refuse(HRESULT code, Refusal refusal) {
   _refusal = code == E_ABORT ? Refusal::Stopped : refusal;
   return code;
+}
+
+double QORPolyBodyOverlayBuilder::GetRounding() const {
+  if (_attempt.way == BooleanAttempt::WithinRounding) return _options->GetOverlayingTolerance();
+  if (_options->DoGriddedArithmetic()) return _overlay->GetArithmetic()->GetStep();
+  // The passes merge what is closer than the resolution.
+  return _options->DoTolerant() || _options->GetGMResolution() != 0 ? 0 : GetBoxScale(*_overlay);
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunPasses() {

@@ -82,6 +82,27 @@ TEST(BooleanAttempts, AGridCoarserThanAnOperandIsRefused) {
       *MakeSolid(Box({-Far, -Far, -Far}, {Far, Far, 0})), nullptr, Subtraction, result)));
 }
 
+/// What counts as rounding goes with the box of both operands, and here that is a tenth of a bar.
+TEST(BooleanAttempts, AVastHalfSpaceTakesHalfOfASmallBar) {
+  constexpr double Far = 1e9, Tolerance = 1e-3;
+  const BodyPtr space = MakeSolid(Box({-Far, -Far, -Far}, {Far, Far, 0}));
+  Random random(1);
+  for (int i = 0; i < Cases(8); ++i) {
+    const QORMathTransformation turn(Uniform(random, 0, 3), QORMathLine({}, QORMathVector(1, 2, 3)));
+    const Soup bar = Moved(Prism(RegularPolygon(100, 1), -1, 1), turn);
+    for (const bool isTolerant : {false, true}) {
+      QORPolyBodyBooleanOptions options;
+      options.SetDoTolerant(isTolerant);
+      if (isTolerant) options.SetOverlayingTolerance(Tolerance);
+      QORPolyBody* rest = nullptr;
+      ASSERT_EQ(
+          QORPolyBodyBoolean(&options).Run(*MakeSolid(bar), nullptr, *space, nullptr, Subtraction, rest),
+          S_OK);
+      EXPECT_NEAR(Volume(ToSoup(*BodyPtr::Attach(rest))), Volume(bar) / 2, 10 * Tolerance) << i << isTolerant;
+    }
+  }
+}
+
 /// The sides of the rod are much narrower than the tolerance, which takes several attempts.
 TEST(BooleanAttempts, ProgressNeverGoesBack) {
   struct Listener : QORProgressCallback {

@@ -12,8 +12,9 @@ namespace PolyOverlay {
 /// The length below which the overlay takes two tips for one: the resolution of its options, or else
 /// `GetBoxScale`.
 double GetTolerance(const QORPolyBodyOverlay& overlay);
-/// The mean extent of the overlay's box, over the axes on which it has one, times the default relative
-/// factor.
+/// What counts as rounding in an overlay of this size: the mean extent of its box, over the axes on which it
+/// has one, times the default relative factor. It never exceeds the tolerance of a tolerant run, since one
+/// operand may be far smaller than the box.
 double GetBoxScale(const QORPolyBodyOverlay& overlay);
 
 /// Removes the segments on bars without length and the patches on triangles without area.

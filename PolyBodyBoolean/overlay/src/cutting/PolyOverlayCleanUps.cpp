@@ -108,7 +108,10 @@ double GetBoxScale(const QORPolyBodyOverlay& overlay) {
   // Root by root, since the product of three extents may overflow.
   for (const double extent : extents)
     if (extent != 0) mean *= std::pow(extent, 1.0 / count);
-  return mean * QORGetDefaultTolerance().GetRelativeFactor();
+  const double scale = mean * QORGetDefaultTolerance().GetRelativeFactor();
+  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+  const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
+  return tolerance > 0 ? std::min(scale, tolerance) : scale;
 }
 
 HRESULT RemoveContactsOnDegeneratedElements(QORPolyBodyOverlay& overlay) {
