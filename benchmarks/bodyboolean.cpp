@@ -1,4 +1,4 @@
-// Unions of bodies beside the exact boolean of the same meshes, on one thread (threads:0) and on all
+// Booleans of bodies beside the exact boolean of the same meshes, on one thread (threads:0) and on all
 // (threads:1).
 #include <benchmark/benchmark.h>
 
@@ -6,23 +6,32 @@
 #include <optional>
 
 #include "Bodies.h"
+#include "DesignSteps.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyBooleanImpl.h"
+#include "QORPolyBodyFromMeshBuilder.h"
+#include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyExactBoolean3D.h"
 
 namespace {
 
-enum Road { ExactBoolean, Passes, ExactConformity };
+/// `WithoutOverlay` is the way of SwitchOffQORPolyBodyOverlay.
+enum Road { ExactBoolean, Passes, ExactConformity, WithoutOverlay };
 
-HRESULT UniteBodies(Road road, const QORPolyBody& first, const QORPolyBody& second) {
-  QORPolyBodyBooleanImpl boolean;
-  boolean.AddOperand(first, nullptr, 0);
-  boolean.AddOperand(second, nullptr, 1);
+/// Returns null after a failure.
+zul::SharedPtr<QORPolyBody> Combine(Road road, QORPolyBoolean::BooleanOperation operation,
+                                    const QORPolyBody& first, const QORPolyBody& second) {
   QORPolyBody* result = nullptr;
-  HRESULT code = road == Passes ? boolean.Run() : boolean.RunExactConformity();
-  if (SUCCEEDED(code)) code = boolean.GetResult(result, nullptr, QORPolyBoolean::eBooleanUnion);
-  if (result) result->Release();
-  return code;
+  if (road == WithoutOverlay) {
+    QORPolyBodyGriddedBoolean(first, nullptr, second, nullptr).Run(operation, result, nullptr);
+  } else {
+    QORPolyBodyBooleanImpl boolean;
+    boolean.AddOperand(first, nullptr, 0);
+    boolean.AddOperand(second, nullptr, 1);
+    if (SUCCEEDED(road == Passes ? boolean.Run() : boolean.RunExactConformity()))
+      boolean.GetResult(result, nullptr, operation);
+  }
+  return zul::SharedPtr<QORPolyBody>::Attach(result);
 }
 
 void Unite(benchmark::State& state, const test::Soup& a, const test::Soup& b) {
@@ -38,17 +47,17 @@ void Unite(benchmark::State& state, const test::Soup& a, const test::Soup& b) {
         road == ExactBoolean
             ? !!QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *first->GetFace(1)->GetMesh(),
                                             nullptr, *second->GetFace(1)->GetMesh(), nullptr)
-            : SUCCEEDED(UniteBodies(road, *first, *second));
+            : !!Combine(road, QORPolyBoolean::eBooleanUnion, *first, *second);
     if (!isDone) return state.SkipWithError("refused");
   }
-  state.SetLabel(std::array{"exact boolean", "passes", "exact conformity"}[road]);
+  state.SetLabel(std::array{"exact boolean", "passes", "exact conformity", "without overlay"}[road]);
   state.counters["in"] = static_cast<double>(a.triangles.size() + b.triangles.size());
 }
 
 template <int... Sizes>
 void Over(benchmark::internal::Benchmark* benchmark) {
   benchmark->ArgNames({"n", "road", "threads"})
-      ->ArgsProduct({{Sizes...}, {ExactBoolean, Passes, ExactConformity}, {0, 1}});
+      ->ArgsProduct({{Sizes...}, {ExactBoolean, Passes, ExactConformity, WithoutOverlay}, {0, 1}});
   benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->MeasureProcessCPUTime();
 }
 
@@ -75,5 +84,35 @@ void SmallContacts(benchmark::State& state) {
   Unite(state, test::Sphere({0, 0, 0}, 1, n), bumpy);
 }
 BENCHMARK(SmallContacts)->Apply(Over<16, 64>);
+
+/// Ten steps on a part of about 8 n^2 triangles with planes and other forms as faces.
+void Chain(benchmark::State& state) {
+  const auto road = static_cast<Road>(state.range(1));
+  std::optional<Poly::ThreadLimit> limit;
+  if (state.range(2) == 0) limit.emplace(1);
+  const DesignSteps design(static_cast<int>(state.range(0)));
+  const auto make = [](const test::Soup& soup) {
+    return QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*test::MakeMesh(soup));
+  };
+  for (auto _ : state) {
+    state.PauseTiming();
+    zul::SharedPtr<QORPolyBody> part = make(design.drum);
+    std::vector<zul::SharedPtr<QORPolyBody>> tools;
+    for (const auto& step : design.steps) tools.push_back(make(step.tool));
+    state.ResumeTiming();
+    for (std::size_t i = 0; i < tools.size(); ++i) {
+      part = Combine(road, design.steps[i].operation, *part, *tools[i]);
+      if (!part) return state.SkipWithError("refused");
+    }
+    state.counters["faces"] = part->GetNbFaces();
+  }
+  state.counters["in"] = static_cast<double>(design.drum.triangles.size());
+}
+BENCHMARK(Chain)
+    ->ArgNames({"n", "road", "threads"})
+    ->ArgsProduct({{16, 64}, {Passes, WithoutOverlay}, {0, 1}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime()
+    ->MeasureProcessCPUTime();
 
 }  // namespace

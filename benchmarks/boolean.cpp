@@ -1,9 +1,8 @@
 // Exact booleans, on one thread (threads:0) and on all (threads:1).
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
-
 #include "Bodies.h"
+#include "DesignSteps.h"
 #include "PolyBoolean3DOperands.h"
 #include "PolyBoolean3DPipeline.h"
 
@@ -59,41 +58,21 @@ void KnownSpheres(benchmark::State& state) {
 }
 BENCHMARK(KnownSpheres)->Apply(Over<16, 64, 128, 256>);
 
-/// Ten steps of a designer on a drum of about 8 n^2 triangles: bores, bosses, pockets, a rib, a slanted cut,
-/// a second drum that lies flush with the first one, and a clip.
+/// Ten steps on a part of about 8 n^2 triangles.
 void Chain(benchmark::State& state) {
-  const int n = static_cast<int>(state.range(0));
   const auto mode = static_cast<Poly::ThreadMode>(state.range(1));
-  test::Soup drum = test::Sphere({0, 0, 0}, 1, n);
-  for (QORMathPoint& p : drum.points) p.z = std::clamp(p.z, -0.3, 0.3);
-  const auto round = [](double x, double y, double radius, double low, double high) {
-    return test::Moved(test::Prism(test::RegularPolygon(32, radius), low, high),
-                       QORMathTransformation(QORMathVector(x, y, 0)));
-  };
-  const QORMathTransformation aside(QORMathVector(0.7, 0, 0)),
-      slanted(0.5, QORMathLine({0, 0, 0.4}, QORMathVector(1, 2, 0)));
-  using enum QORPolyBoolean::BooleanOperation;
-  const std::pair<Operation, test::Soup> steps[] = {
-      {eBooleanSubtraction, round(0.3, 0.2, 0.1, -1, 1)},
-      {eBooleanUnion, round(-0.4, 0.3, 0.15, 0, 0.5)},
-      {eBooleanSubtraction, test::Box({-0.3, -0.6, 0.1}, {0.2, -0.2, 1})},
-      {eBooleanSubtraction, round(-0.4, 0.3, 0.07, -1, 1)},
-      {eBooleanSubtraction, test::Moved(test::Box({-3, -3, 0.1}, {3, 3, 3}), slanted)},
-      {eBooleanUnion, test::Moved(drum, aside)},
-      {eBooleanUnion, test::Box({-0.8, -0.03, -0.2}, {1.5, 0.03, 0.4})},
-      {eBooleanSubtraction, test::Box({0.9, 0.2, -1}, {1.2, 0.5, -0.1})},
-      {eBooleanUnion, test::Sphere({1, -0.4, 0.3}, 0.15, 8)},
-      {eBooleanIntersection, test::Box({-0.9, -0.8, -1}, {1.6, 0.8, 1})}};
+  const DesignSteps design(static_cast<int>(state.range(0)));
   for (auto _ : state) {
     state.PauseTiming();
-    MeshPtr part = test::MakeMesh(drum);
+    MeshPtr part = test::MakeMesh(design.drum);
     std::vector<MeshPtr> tools;
-    for (const auto& step : steps) tools.push_back(test::MakeMesh(step.second));
+    for (const auto& step : design.steps) tools.push_back(test::MakeMesh(step.tool));
     state.ResumeTiming();
-    for (std::size_t i = 0; i < tools.size(); ++i) part = Combine(steps[i].first, *part, *tools[i], mode);
+    for (std::size_t i = 0; i < tools.size(); ++i)
+      part = Combine(design.steps[i].operation, *part, *tools[i], mode);
     state.counters["out"] = part->GetNbTriangles();
   }
-  state.counters["in"] = static_cast<double>(drum.triangles.size());
+  state.counters["in"] = static_cast<double>(design.drum.triangles.size());
 }
 BENCHMARK(Chain)->Apply(Over<16, 64, 128>);
 

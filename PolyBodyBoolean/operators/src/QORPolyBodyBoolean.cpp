@@ -1,5 +1,8 @@
 #include "QORPolyBodyBoolean.h"
 
+#include <optional>
+
+#include "PolyThreadLimit.h"
 #include "QORGetEnv.h"
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyBooleanObserver.h"
@@ -134,6 +137,8 @@ HRESULT QORPolyBodyBoolean::RunLegacyRoute(QORPolyBoolean::BooleanOperation oper
   QORPolyBodyGriddedBoolean boolean(*operands[0].body, operands[0].transformation, *operands[1].body,
                                     operands[1].transformation);
   boolean.SetProgressCallback(_implementation->GetProgressCallback());
+  std::optional<Poly::ThreadLimit> limit;
+  if (_implementation->GetOptions().DoDisableMultithreading()) limit.emplace(1);
   if (observer) observer->Begins(operands);
   const HRESULT code = boolean.Run(operation, result, observer);
   if (observer && result) observer->Result(result, operands[0].transformation);

@@ -39,21 +39,21 @@ struct NearItems {
   int size = 0;
 };
 
-/// Returns true if the plane of the first triangle, or one that stands upright on it along an edge, clearly
+/// Returns true if the plane of one of the triangles, or one that stands upright on it along an edge, clearly
 /// parts the two. Any direction proves that, however it was rounded, if the gap along it exceeds the rounding
 /// of the heights.
-bool IsClearlyBeside(const MeshAccess& mesh, int a, int b) {
+bool AreClearlyApart(const MeshAccess& mesh, int a, int b) {
   const QORMathPoint& origin = mesh.Corner(a, 0);
-  const auto fromOrigin = [&](int triangle, int corner) { return mesh.Corner(triangle, corner) - origin; };
-  const QORMathVector p = fromOrigin(a, 1), q = fromOrigin(a, 2);
-  const QORMathVector others[] = {fromOrigin(b, 0), fromOrigin(b, 1), fromOrigin(b, 2)};
+  const QORMathVector ofA[] = {{}, mesh.Corner(a, 1) - origin, mesh.Corner(a, 2) - origin};
+  const QORMathVector ofB[] = {mesh.Corner(b, 0) - origin, mesh.Corner(b, 1) - origin,
+                               mesh.Corner(b, 2) - origin};
   double size = 0;  // largest coordinate of all these
-  for (const QORMathVector& v : {p, q, others[0], others[1], others[2]})
+  for (const QORMathVector& v : {ofA[1], ofA[2], ofB[0], ofB[1], ofB[2]})
     size = std::max({size, std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
 
   const auto parts = [&](const QORMathVector& direction) {
-    const double atP = direction * p, atQ = direction * q;
-    const double heights[] = {direction * others[0], direction * others[1], direction * others[2]};
+    const double atP = direction * ofA[1], atQ = direction * ofA[2];
+    const double heights[] = {direction * ofB[0], direction * ofB[1], direction * ofB[2]};
     const double low = std::min({heights[0], heights[1], heights[2]}),
                  high = std::max({heights[0], heights[1], heights[2]});
     // Two heights are off by up to eight units in the last place, and by twice that while rounding is
@@ -62,8 +62,12 @@ bool IsClearlyBeside(const MeshAccess& mesh, int a, int b) {
         0x1p-48 * size * (std::fabs(direction.x) + std::fabs(direction.y) + std::fabs(direction.z)) + DBL_MIN;
     return low - std::max({0.0, atP, atQ}) > error || std::min({0.0, atP, atQ}) - high > error;
   };
-  const QORMathVector normal = p ^ q;
-  return parts(normal) || parts(p ^ normal) || parts(q ^ normal) || parts((q - p) ^ normal);
+  const QORMathVector normalOfA = ofA[1] ^ ofA[2], normalOfB = (ofB[1] - ofB[0]) ^ (ofB[2] - ofB[0]);
+  if (parts(normalOfA) || parts(normalOfB)) return true;
+  for (int k = 0; k < 3; ++k)
+    if (parts((ofA[(k + 1) % 3] - ofA[k]) ^ normalOfA) || parts((ofB[(k + 1) % 3] - ofB[k]) ^ normalOfB))
+      return true;
+  return false;
 }
 
 /// Tells by point whether the tree has a triangle there, or nothing if it has all triangles.
@@ -292,7 +296,7 @@ void IntersectionSearch::ClassifyTrianglePair(int a, int b, QORPolyTriangleInter
   if (common == 2 && _mesh.GetSide(a, b, apexOfB) != 0) return;
   if (common == 1 && (IsOnOneSideOf(a, b, cornerOfB) || IsOnOneSideOf(b, a, cornerOfA))) return;
 
-  if (common == 0 && (IsClearlyBeside(_mesh, a, b) || IsClearlyBeside(_mesh, b, a))) return;
+  if (common == 0 && AreClearlyApart(_mesh, a, b)) return;
 
   const auto points = _mesh.Intersect(a, b, intersector);
   if (points.size() <= 2 && std::ranges::all_of(points, IsShared)) return;
