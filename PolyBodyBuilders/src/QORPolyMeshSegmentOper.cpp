@@ -16,7 +16,7 @@ using Neighbour = Mesh::Neighbour;
 
 const double CosTangent = std::cos(0.01);   ///< forms that meet at less have no crease there
 const double CosFineTurn = std::cos(0.05);  ///< between the facets of a fine mesh
-constexpr int LeastStrips = 6;              ///< so many in a row are no faces of their own
+constexpr std::size_t LeastStrips = 6;      ///< so many in a row are no faces of their own
 constexpr double LeastContact = 0.2;        ///< the share of its border that a strip has with the next one
 constexpr double LeastSurrounded = 0.6;     ///< the share of its border along which an island runs on
 constexpr std::size_t LeastRoughFace = 8;   ///< fewer triangles may be a crumb of a rough surface
@@ -94,7 +94,7 @@ class Completion {
           length > LeastContact * std::max(extents[one].border, extents[other].border))
         rows.Unite(one, other);
     }
-    std::vector<int> lengths(extents.size());
+    std::vector<std::size_t> lengths(extents.size());
     for (const int row : rows.FindAll()) ++lengths[row];
     Dissolve([&](int region) { return lengths[rows.Find(region)] >= LeastStrips; });
   }
@@ -157,27 +157,62 @@ class Completion {
     _mesh.forms = std::move(forms);
   }
 
-  /// Each part of the rest is a region: a plane if it is one, else a free form.
+  /// Each part of the rest is a free form, unless it consists of a few flat sides: those are regions of their
+  /// own.
   void NumberTheRest() {
     const Poly::DisjointSets parts = Poly::FindFreeParts(_mesh);
-    std::vector<int> largest(_mesh.Size(), -1);
-    for (int t = 0; t < _mesh.Size(); ++t) {
-      if (_mesh.regionOf[t] || _mesh.IsNeedle(t)) continue;
-      int& other = largest[parts.Find(t)];
-      if (other < 0 || _mesh.areas[t] > _mesh.areas[other]) other = t;
+    std::vector<std::vector<int>> members(_mesh.Size());  // by the first triangle of the part
+    for (int t = 0; t < _mesh.Size(); ++t)
+      if (!_mesh.regionOf[t] && !_mesh.IsNeedle(t)) members[parts.Find(t)].push_back(t);
+    for (std::vector<int>& part : members) {
+      if (part.empty()) continue;
+      std::ranges::stable_sort(part, std::greater(), [&](int t) { return _mesh.areas[t]; });
+      const std::size_t nbForms = _mesh.forms.size();
+      if (CutIntoFlatSides(part)) continue;
+      _mesh.forms.resize(nbForms);
+      _mesh.forms.emplace_back();
+      for (const int t : part) _mesh.regionOf[t] = static_cast<int>(nbForms) + 1;
     }
-    std::vector<int> numbers(_mesh.Size());
-    for (int t = 0; t < _mesh.Size(); ++t) {
-      if (_mesh.regionOf[t] || _mesh.IsNeedle(t)) continue;
-      const int part = parts.Find(t);
-      if (!numbers[part]) {
-        _mesh.forms.push_back(PolyForm::Plane(_mesh.Corner(largest[part], 0), _mesh.normals[largest[part]]));
-        numbers[part] = static_cast<int>(_mesh.forms.size());
+  }
+
+  /// Gives each flat side of a part, whose triangles come by falling area, a region. Returns false if that
+  /// part is no row of flat sides: there are too many of them, or they are the strips of a coarse round.
+  bool CutIntoFlatSides(const std::vector<int>& part) {
+    std::vector<int> side;
+    std::vector<double> areas;
+    const std::size_t firstForm = _mesh.forms.size();
+    for (const int first : part) {
+      if (_mesh.regionOf[first]) continue;
+      if (areas.size() + 1 == LeastStrips) return false;
+      _mesh.forms.push_back(PolyForm::Plane(_mesh.Corner(first, 0), _mesh.normals[first]));
+      const int region = static_cast<int>(_mesh.forms.size());
+      side.assign(1, first);
+      _mesh.regionOf[first] = region;
+      for (std::size_t i = 0; i < side.size(); ++i)
+        for (const Neighbour& next : _mesh.neighbours[side[i]])
+          if (next.isSmooth && !_mesh.regionOf[next.triangle] &&
+              _mesh.IsOn(next.triangle, _mesh.forms.back())) {
+            _mesh.regionOf[next.triangle] = region;
+            side.push_back(next.triangle);
+          }
+      areas.push_back(0);
+      for (const int t : side) {
+        areas.back() += _mesh.areas[t];
+        if (_mesh.IsNeedle(t)) _mesh.regionOf[t] = 0;  // it only led from one triangle to the next
       }
-      _mesh.regionOf[t] = numbers[part];
-      PolyForm& form = _mesh.forms[numbers[part] - 1];
-      if (form.kind == QORPolyGeometricForm::Plane && !_mesh.IsOn(t, form)) form = PolyForm();
     }
+    return !IsRound(areas, std::span(_mesh.forms).subspan(firstForm));
+  }
+
+  /// Whether flat sides are the strips of something round: three or more, of like size, and no two parallel,
+  /// as the bends all go one way.
+  static bool IsRound(const std::vector<double>& areas, std::span<const PolyForm> planes) {
+    const auto [smallest, largest] = std::ranges::minmax(areas);
+    if (areas.size() < 3 || largest > Mesh::UnlikeAreas * smallest) return false;
+    for (std::size_t i = 0; i < planes.size(); ++i)
+      for (std::size_t j = 0; j < i; ++j)
+        if (std::abs(planes[i].direction * planes[j].direction) > CosTangent) return false;
+    return true;
   }
 
   /// A few triangles that a rough surface turns away from their neighbours are no face. They go to the free

@@ -281,6 +281,18 @@ TEST(FromMesh, RecognisesForms) {
        {{Form::Plane, 0}, {Form::Plane, 0}, {Form::Cylinder, 1000}, {Form::Cone, 46}},
        3},
       {"ring", test::Torus({}, 20, 5, 40, 24), {{Form::Other, 0}}, 0},
+      // Two parallel sides with a shallow slope between them.
+      {"step",
+       test::Prism({{0, 0}, {24, 0}, {24, 9}, {14, 9}, {10, 10}, {0, 10}}, 0, 20),
+       {{Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0}},
+       18},
   };
   for (const Case& shape : cases)
     for (int i = 0; i < test::Cases(40); ++i) {
