@@ -72,7 +72,7 @@ class Completion {
   }
 
   /// A long row of strips of like size that lie alongside each other at slight creases is one larger free
-  /// surface.
+  /// surface. So is a row of short cylinders whose axes turn from one to the next, as along a bent rounding.
   void DissolveStrips() {
     const std::vector<Extent> extents = MeasureRegions();
     std::map<std::pair<int, int>, double> creases;  // their lengths, by the regions beside them
@@ -80,10 +80,13 @@ class Completion {
       const Neighbour& next = _mesh.neighbours[t][side];
       if (!next.isSmooth || _mesh.regionOf[next.triangle] < _mesh.regionOf[t]) return;
       const int one = _mesh.regionOf[t], other = _mesh.regionOf[next.triangle];
+      const PolyForm &form = _mesh.forms[one - 1], &otherForm = _mesh.forms[other - 1];
       const QORMathPoint& corner = _mesh.Corner(t, side);
-      if (std::abs(_mesh.forms[one - 1].GetNormalAt(corner) * _mesh.forms[other - 1].GetNormalAt(corner)) <
-          CosTangent)
-        creases[{one, other}] += length;
+      const bool isCrease = std::abs(form.GetNormalAt(corner) * otherForm.GetNormalAt(corner)) < CosTangent;
+      const bool isBend = KindOf(one) == QORPolyGeometricForm::Cylinder &&
+                          KindOf(other) == QORPolyGeometricForm::Cylinder &&
+                          std::abs(form.direction * otherForm.direction) < CosTangent;
+      if (isCrease || isBend) creases[{one, other}] += length;
     });
     Poly::DisjointSets rows(static_cast<int>(extents.size()));
     for (const auto& [regions, length] : creases) {

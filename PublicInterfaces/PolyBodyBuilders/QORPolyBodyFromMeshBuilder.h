@@ -17,8 +17,8 @@ class QOR_EXPORT QORPolyBodyFromMeshBuilder {
     /// the other mode.
     Discontinuities = 0,
     /// Each region that lies on one plane, cylinder, cone or sphere is a face; so is each connected part of
-    /// the rest. Flat sides that meet at less than 35 degrees count as strips of a curved surface when they
-    /// have fewer than eight triangles, or when six or more alike lie in a row.
+    /// the rest. Flat sides that meet at less than 35 degrees count as strips of a curved surface when six or
+    /// more lie in a row, or three to five of like size that bend one way.
     /// `QORPolyBodyFromTrianglesBuilder` makes them faces.
     Forms = 1
   };
