@@ -18,6 +18,25 @@ struct Doorman final : QORIPolyBodyBarCache::Observer {
   int nbQueued = 0, nbFreed = 0;
 };
 
+TEST(BarLight, ABarOnAnEdgeNamesItsCurve) {
+  const auto body = test::MakeBlock({1, 2, 3});
+  QORPolyEdge* const edge = body->GetEdge(1);
+  const QORPolyBodyBarLight onEdge(1, 2, edge), inFace(1, 2, body->GetFace(1));
+  QORPolyEdge* found = nullptr;
+  QORIPolyCurve* curve = nullptr;
+  int first = 0, second = 0;
+  EXPECT_EQ(inFace.GetEdgeInformation(found, first, second), S_FALSE);
+  EXPECT_EQ(inFace.GetFirstCurveInformation(curve), S_FALSE);
+  EXPECT_TRUE(!found && !curve);
+  ASSERT_EQ(onEdge.GetEdgeInformation(found, first, second), S_OK);
+  ASSERT_EQ(onEdge.GetFirstCurveInformation(curve), S_OK);
+  EXPECT_EQ(found, edge);
+  QORMathPoint from, to;
+  curve->GetVertexPosition(first, from);
+  curve->GetVertexPosition(second, to);
+  EXPECT_EQ(from.SquareDistanceTo(to), BarSquareLength(onEdge));
+}
+
 TEST(BarCache, BehavesLikeASortedMap) {
   test::Random random(3);
   const auto body = test::MakeBlock({1, 1, 1});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <sstream>
 
 #include "Bodies.h"
@@ -167,6 +168,40 @@ TEST_F(CurveOptimizer, AZigzagGetsShorterAndStaysOnTheMeshHoweverItIsTurned) {
         EXPECT_LT((motion * unturned[i] - points[i]).Norm(), 1e-6) << shape;
       }
     }
+  }
+}
+
+TEST_F(CurveOptimizer, EachSettingHoldsTheCurveBack) {
+  const test::Soup plane = Plane();
+  const auto lengthAfter = [&](const std::function<void(QORPolyBodyMeshCurveOptimizer&)>& set) {
+    std::vector<QORMathPoint> zigzag;
+    for (int i = 0; i <= 12; ++i) zigzag.emplace_back(4 + 2 * i, 14 + i % 2 * 4.1, 0);
+    const Body body = test::MakeBody(plane);
+    QORPolyVertex *const start = body->MakeVertex(), *const end = body->MakeVertex();
+    AddCurve(*body, plane, zigzag, start, end);
+    QORPolyBodyMeshCurveOptimizer own(QORGetDefaultTolerance(), nullptr);
+    set(own);
+    return ComputeCurveLength(*GetMeshCurve(own.Run(*body, nullptr, nullptr, false)->GetEdge(1)));
+  };
+  const double free = lengthAfter([](auto&) {});
+  const double untouched = lengthAfter([](auto& own) {
+    own.SetTensionWeight(0);
+    own.SetCurvatureWeight(0);
+  });
+  EXPECT_NEAR(untouched, 12 * std::hypot(2, 4), 1e-9);
+  EXPECT_LT(free, 0.45 * untouched);
+  const std::pair<const char*, std::function<void(QORPolyBodyMeshCurveOptimizer&)>> settings[] = {
+      {"few sweeps", [](auto& own) { own.SetNbMaxIters(2); }},
+      {"large residue", [](auto& own) { own.SetMaxResidue(100); }},
+      {"short steps",
+       [](auto& own) {
+         own.SetOptimStepSize(false);
+         own.SetStepSize(1e-4);
+       }},
+  };
+  for (const auto& [name, set] : settings) {
+    EXPECT_GT(lengthAfter(set), 1.05 * free) << name;
+    EXPECT_LT(lengthAfter(set), untouched) << name;
   }
 }
 

@@ -169,6 +169,18 @@ TEST(Simplify, AFineCubeComesDownToFewTriangles) {
   }
 }
 
+TEST(Simplify, EdgesKeepMorePointsForFurtherSubdivisions) {
+  const auto body = SixFaces(Sphere({}, 10, 12));
+  int before = 0;
+  for (const int level : {0, 1, 3}) {
+    QORPolyBodySimplifyOper oper(body.get());
+    oper.SetTargetLevelOfSubdivision(level);
+    ASSERT_EQ(oper.Run(), S_OK);
+    EXPECT_GE(Poly::GetNbFacets(*ResultOf(oper)), before) << level;
+    before = Poly::GetNbFacets(*ResultOf(oper));
+  }
+}
+
 TEST(Remesh, EdgesKeepTheirBendsAndNoTriangleFoldsBesideThem) {
   // A round rod that is cut flat on one side. Its ends have one closed edge each, so no vertex of the body
   // marks the bends where the flat side begins.
@@ -251,6 +263,41 @@ TEST(Remesh, ProjectionReachesTheNearestPointAndLeavesTheBorder) {
     const bool isInside = p.x > 0 && p.x < 20 && p.y > 0 && p.y < 20;
     EXPECT_LT(after.points[i].DistanceTo(isInside ? QORMathPoint(p.x, p.y, -1) : p), 1e-9);
   }
+}
+
+TEST(Remesh, SmoothingMakesTheTrianglesBetter) {
+  const Soup ball = UVSphere({}, 10, 48, 12);
+  const auto smallestAngle = [&](bool smooths) {
+    const auto mesh = MakeMesh(ball), reference = MakeMesh(ball);
+    QORPolyMeshRemeshOper oper(mesh.get());
+    oper.referenceMesh = reference.get();
+    oper.SetLevelOfSubdivision(2);
+    oper.ActivateLaplacianSmoothing(smooths);
+    EXPECT_EQ(oper.Run(), S_OK);
+    return SmallestAngle(ToSoup(*mesh));
+  };
+  EXPECT_GT(smallestAngle(true), 2 * smallestAngle(false));
+}
+
+TEST(Remesh, SharpVerticesStayInPlace) {
+  Random random(5);
+  const Soup rough = Sheet(20, 20, 10, 10, 1, random);
+  const auto countMoved = [&](const auto& set) {
+    const auto mesh = MakeMesh(rough);
+    const Soup before = ToSoup(*mesh);
+    QORPolyMeshRemeshOper oper(nullptr);
+    set(oper);
+    oper.SmoothTheMesh(mesh.get(), {});
+    const Soup after = ToSoup(*mesh);
+    int count = 0;
+    for (std::size_t i = 0; i < before.points.size(); ++i) count += after.points[i] != before.points[i];
+    return count;
+  };
+  const int usual = countMoved([](auto&) {});
+  EXPECT_GT(usual, 0);
+  EXPECT_GT(countMoved([](auto& oper) { oper.ActivateVertexSharpnessDetection(false); }), usual);
+  EXPECT_EQ(countMoved([](auto& oper) { oper.SetMaxVertexSharpnessThreshold(0); }), 0);
+  EXPECT_EQ(countMoved([](auto& oper) { oper.SetMaxMinVertexSharpnessThreshold(0); }), 0);
 }
 
 TEST(Smoothing, FlipsDoNotCutRidges) {
