@@ -220,13 +220,11 @@ HRESULT QORPolyBodyRemeshOper::RunKeepEdgeMode() {
   for (const MeshWithBoundaries& input : inputs) surfaces.emplace_back(*input.mesh);
   const QORPolyMeshRemeshOper smoother = MakeOperator(nullptr, nullptr);
   const auto smoothAlongEdges = [&](LooseFaces::Faces& faces) {
-    for (const std::vector<LooseFaces::Use>& uses : loose.GetEdges()) {
-      EvenOutEdge(faces, uses);
-      // The vertices of edges lie on the border, where neither step moves any.
-      for (const LooseFaces::Use& use : uses) {
-        smoother.SmoothTheMesh(faces[use.face].mesh.get(), {});
-        surfaces[use.face].Project(*faces[use.face].mesh);
-      }
+    for (const std::vector<LooseFaces::Use>& uses : loose.GetEdges()) EvenOutEdge(faces, uses);
+    // The vertices of edges lie on the border, where neither step moves any.
+    for (std::size_t face = 0; face < faces.size(); ++face) {
+      smoother.SmoothTheMesh(faces[face].mesh.get(), {});
+      surfaces[face].Project(*faces[face].mesh);
     }
   };
 
