@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
+#include <span>
 
 #include "PolyFreeParts.h"
 #include "PolyGrowRegions.h"

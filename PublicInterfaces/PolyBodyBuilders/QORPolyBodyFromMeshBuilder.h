@@ -14,7 +14,7 @@ class QOR_EXPORT QORPolyBodyFromMeshBuilder {
     /// Faces end where normals or texture coordinates jump: where the mesh has several vertices at one
     /// position that differ in them. In a mesh without both, such vertices do the same where the surface
     /// turns sharply; so do loose triangles. With a normal for each facet, every facet would be a face: use
-    /// the other mode.
+    /// the other mode. Open borders have edges, too.
     Discontinuities = 0,
     /// Each region that lies on one plane, cylinder, cone or sphere is a face; so is each connected part of
     /// the rest. Flat sides that meet at less than 35 degrees count as strips of a curved surface when six or

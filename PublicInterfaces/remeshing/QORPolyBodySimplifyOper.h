@@ -21,7 +21,8 @@ class QOR_EXPORT QORPolyBodySimplifyOper : public QORPolyRemeshedBody {
   HRESULT Run();
 
   /// The triangles of the input, moved onto the result. With the duplicate, which has the same numbers, it
-  /// leads from each point of the result to one of the input.
+  /// leads from each point of the result to one of the input. Each face moves the points of its edges by
+  /// itself; they lie at the mean of that, so that the body does not gape.
   void GetBodyProjection(zul::SharedPtr<QORPolyBody>& body) const { body = _projection; }
   /// The triangles of the input, with new normals.
   void GetBodyDuplicate(zul::SharedPtr<QORPolyBody>& body) const { body = _duplicate; }

@@ -32,8 +32,7 @@ class QORPolyBodyDecimatorBarChecker final : private QORPolyBodyBarGraphObserver
   bool CheckTopology(int a, int b, bool avoidDuplicates);
   /// Returns true if not all triangles at the two nodes collapse.
   bool LeavesTriangles(int a, int b) const;
-  /// Returns true if the collapse has to be **refused**, since two edge bars would leave a node in directions
-  /// whose cosine reaches the limit.
+  /// Returns true if no two edge bars leave a node in directions whose cosine reaches the limit.
   bool CheckEdgeBarAngles(int bar, int a, int b, Positions positions, double cosineLimit) const;
   const std::unordered_map<int, Line>& GetReferenceLines() const { return _lines; }
 

@@ -164,8 +164,8 @@ bool Checker::CheckEdgeBarAngles(int bar, int a, int b, Positions positions, dou
   Ends neighbours;
   gather(a, neighbours);
   gather(b, neighbours);
-  if (bends(a, neighbours)) return true;
-  return std::any_of(neighbours.begin(), neighbours.end(), [&](int neighbour) {
+  if (bends(a, neighbours)) return false;
+  return std::none_of(neighbours.begin(), neighbours.end(), [&](int neighbour) {
     Ends ends;
     if (!isMerged(neighbour)) gather(neighbour, ends);
     return bends(neighbour, ends);

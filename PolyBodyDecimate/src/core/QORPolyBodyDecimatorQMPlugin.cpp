@@ -169,7 +169,7 @@ bool Plugin::MayCollapse() {
   if (!_checker->CheckTopology(kept, removed, avoidDuplicates)) return false;
   if (settings.ensureOneTriangle && !_checker->LeavesTriangles(kept, removed)) return false;
   if (settings.edgeBarCosLimit != 1 &&
-      _checker->CheckEdgeBarAngles(bar, kept, removed, _positions, settings.edgeBarCosLimit))
+      !_checker->CheckEdgeBarAngles(bar, kept, removed, _positions, settings.edgeBarCosLimit))
     return false;
   return !settings.target || settings.target->CanCollapse(*_graph, kept, removed);
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "PolyRemeshingGeometry.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyMeshDecimatorForRemeshingOper.h"
 
 namespace Poly::Remeshing {
