@@ -19,6 +19,7 @@
 #include "QORPolyInterfCollisionOper.h"
 #include "QORPolyPPPathSmoothing.h"
 #include "QORPolyPathPlanningSolver.h"
+#include "QORPolySetMeasureBetween.h"
 #include "QORProgressCallback.h"
 #include "QORZULOutput.h"
 #include "Soup.h"
@@ -131,10 +132,16 @@ void Assembly::CompareWithSeparatingAxes() {
             << setup << ' ' << i;
     }
     if (setup != ShrunkPart) continue;
-    const Checker::Collision measured =
-        problem.GetChecker().TestConfiguration(*problem.Convert(Shift(-2.8, -5, 0)), true);
-    EXPECT_EQ(measured.m_type, Checker::AllowedPenetration);
-    EXPECT_NEAR(measured.m_penetration, 0.2, 1e-6);
+    QORPolySetMeasureBetween ofCaller(QORPolySetMeasureBetween::Minimal);
+    ofCaller.SetMeasureMode(QORIPolySetMeasureBetween::BestCouple);
+    for (const bool isOfCaller : {false, true}) {
+      problem.GetChecker().CastToAssemblyChecker()->SetUserMinDistOperator(isOfCaller ? &ofCaller : nullptr,
+                                                                           /*squared=*/true);
+      const Checker::Collision measured =
+          problem.GetChecker().TestConfiguration(*problem.Convert(Shift(-2.8, -5, 0)), true);
+      EXPECT_EQ(measured.m_type, Checker::AllowedPenetration);
+      EXPECT_NEAR(measured.m_penetration, 0.2, 1e-6);
+    }
   }
 }
 
