@@ -30,10 +30,11 @@ RoutePlacement::Conflicts RoutePlacement::FindConflicts(int line, const DrawnSeg
   for (int k = IsFirst(line) ? line : line - 1; k <= (IsLast(line) ? line : line + 1); ++k) {
     const DrawnSegment segment = SegmentOf(k);
     drawn.VisitCrossing(segment, [&](const DrawnSegment& other) {
-      if (std::abs(other.number - k) == 1) return;
+      const bool isOwn = other.connector == segment.connector;
+      if (isOwn && std::abs(other.number - k) == 1) return;
       ++conflicts.crossings;
       conflicts.disorder += AreOrdered(other.number, line);
-      conflicts.faults += other.connector == segment.connector;
+      conflicts.faults += isOwn;
     });
     const double near = LeastShare * _settings.connectorDistance;
     if (k != line)

@@ -355,6 +355,33 @@ TEST(RandomPlans, ABoxWithoutConnectorsLeavesTheLinesAlone) {
   }
 }
 
+// A title in line with the boxes below it leaves their line by a hair, once to each side.
+TEST(RandomPlans, LinesKeepTheirOrderBesideSlits) {
+  constexpr double Hair = 1e-4;
+  for (int seed = 1; seed <= Cases(200); ++seed) {
+    Random random(seed);
+    Plan plan;
+    plan.boxes = {QORMathBox2D({0, 0}, {100, 110}), QORMathBox2D({35 - Hair, 100}, {60 - Hair, 105})};
+    for (double x = 10; x < 90; x += 25)
+      for (double y = 10; y < 90; y += 25) plan.boxes.push_back(QORMathBox2D({x, y}, {x + 10, y + 8}));
+    for (int k = 0; k < 30; ++k) {
+      const unsigned box = UniformInt(random, 2, 17);
+      plan.ports.push_back(
+          {box, k % 2 ? Routing::Left : Routing::Right, Routing::Fixed, UniformInt(random, 1, 9) / 10.0});
+      if (k % 2) plan.connectors.push_back({k, k + 1});
+    }
+    Plan moved = plan;
+    moved.boxes[1] = QORMathBox2D({35 + Hair, 100}, {60 + Hair, 105});
+    const std::vector<Points> lines = Draw(plan, Routing::SpacedConnectors, 1),
+                              others = Draw(moved, Routing::SpacedConnectors, 1);
+    for (std::size_t k = 0; k < lines.size(); ++k) {
+      ASSERT_EQ(lines[k].size(), others[k].size()) << "plan " << seed;
+      for (std::size_t i = 0; i < lines[k].size(); ++i)
+        ASSERT_LT(lines[k][i].DistanceTo(others[k][i]), 0.01) << "plan " << seed;
+    }
+  }
+}
+
 // Many connectors are searched by several threads, a single one by the caller's.
 TEST(RandomPlans, ThreadsChangeNothing) {
   Random random(1);

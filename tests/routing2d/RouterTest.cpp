@@ -227,6 +227,33 @@ TEST_F(Facing, StraightLinesShareANarrowChannel) {
   }
 }
 
+// Four lines that overlap one after the other, but never more than two at one height: these two have room.
+TEST(Router, LinesLeaveACrowd) {
+  Router router(QORMathBox2D({0, 0}, {430, 300}), 1);
+  router.AddBox(1, QORMathBox2D({50, 20}, {150, 280}), {});
+  router.AddBox(2, QORMathBox2D({180, 20}, {280, 280}), {});
+  constexpr double Heights[][2] = {{60, 190}, {110, 80}, {210, 230}, {140, 260}};
+  for (unsigned k = 0; k < 4; ++k) {
+    router.AddPort(2 * k + 1, 1, Routing::Right, Routing::Fixed, 0, 0, (Heights[k][0] - 20) / 260);
+    router.AddPort(2 * k + 2, 2, Routing::Left, Routing::Fixed, 0, 0, (280 - Heights[k][1]) / 260);
+    router.AddConnector(k + 1, 2 * k + 1, 2 * k + 2);
+  }
+  router.SetMinimalDistanceBetweenConnectors(10);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(10);
+  for (auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    const std::vector<Points> lines = Polylines(router, 4);
+    for (const Points& line : lines) {
+      ASSERT_EQ(line.size(), 4u);
+      EXPECT_NEAR(std::abs(line[1].x - 165), 5, 1e-9);
+    }
+    // Those that overlap lie on different sides.
+    EXPECT_GT(std::abs(lines[0][1].x - lines[1][1].x), 9);
+    EXPECT_GT(std::abs(lines[0][1].x - lines[3][1].x), 9);
+    EXPECT_GT(std::abs(lines[2][1].x - lines[3][1].x), 9);
+  }
+}
+
 // One connector leaves where another one arrives on the opposite side; the first has to clear a box.
 TEST_F(Facing, LinesOfFacingPortsDoNotLieOnEachOther) {
   router.AddBox(3, QORMathBox2D({20, 5}, {34, 15}), {});
