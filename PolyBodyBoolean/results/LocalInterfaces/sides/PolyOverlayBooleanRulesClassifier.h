@@ -31,14 +31,11 @@ class BooleanRulesClassifier final : public OverlayRule {
   /// outside has no ends, so there a segment has been misjudged, mostly a short one or one along which the
   /// surfaces nearly lie on each other.
   void CompleteChains(QORPolyBodyOverlay& overlay) override;
-  /// A bar where an operand is pinched has no orientation to share with the bars before and after it.
-  bool EndsChains(QORPolyOverlayPoint* point) override;
   bool CanDropDanglingChain(QORPolyOverlayPoint*) override { return true; }
 
  private:
   /// Takes the marks that the faces of each operand have got at a contact.
   bool IsKept(const unsigned marks[2]) const;
-  static bool IsPinched(const QORPolyOverlaySegment* segment);
   double GetDoubt(const QORPolyOverlaySegment* segment) const;
   unsigned MarkFacesAround(const QORPolyCopoint& side) const;
 

@@ -243,19 +243,6 @@ double BooleanRulesClassifier::GetDoubt(const QORPolyOverlaySegment* segment) co
   return greatest;
 }
 
-bool BooleanRulesClassifier::EndsChains(QORPolyOverlayPoint* point) {
-  for (const QORPolyOverlaySegment* segment : SegmentsAround(point))
-    if (IsPinched(segment)) return true;
-  return false;
-}
-
-bool BooleanRulesClassifier::IsPinched(const QORPolyOverlaySegment* segment) {
-  for (const int k : {0, 1})
-    if (const QORPolyOverlayBar* bar = segment->GetSupport(k)->AsBar(); bar && EdgeTriangles(bar).size() > 2)
-      return true;
-  return false;
-}
-
 bool BooleanRulesClassifier::IsFlushInside(int type, int operand, bool isOpposite) {
   const bool isSecondInside = type == QORPolyBoolean::eBooleanUnion;
   return operand == 0 && !isOpposite ? !isSecondInside : isSecondInside;

@@ -2,10 +2,9 @@
 //
 // A segment with the multiplicity m carries m units from its begin to its end. Where more units arrive at a
 // point than leave it, the surplus is led to a point that lacks some, along the segments whose change costs
-// least. Where an operand is pinched, a segment may carry units that its multiplicity does not tell.
+// least.
 #include <algorithm>
 #include <cstdlib>
-#include <optional>
 #include <queue>
 #include <vector>
 
@@ -21,9 +20,8 @@ namespace {
 
 class CurveCompletion {
  public:
-  /// What it costs to change the multiplicity of a segment by 1, or nothing if that changes with the sides of
-  /// its triangles anyway.
-  using Cost = Poly::FunctionRef<std::optional<double>(const QORPolyOverlaySegment*)>;
+  /// What it costs to change the multiplicity of a segment by 1.
+  using Cost = Poly::FunctionRef<double(const QORPolyOverlaySegment*)>;
 
   CurveCompletion(QORPolyBodyOverlay& overlay, Cost cost, double mostCost)
       : _cost(cost), _mostCost(mostCost) {
@@ -72,7 +70,7 @@ class CurveCompletion {
         QORPolyOverlayPoint* point = arrival.point;
         Change(point, 1);
         while (QORPolyOverlaySegment* along = *reachedAlong.Find(point)) {
-          if (_cost(along)) along->SetMultiplicity(along->multiplicity + (along->end == point ? 1 : -1));
+          along->SetMultiplicity(along->multiplicity + (along->end == point ? 1 : -1));
           point = along->GetOtherPoint(point);
         }
         Change(source, -1);
@@ -82,7 +80,7 @@ class CurveCompletion {
         const int changed = segment->multiplicity + (segment->begin == arrival.point ? 1 : -1);
         QORPolyOverlayPoint* const next = segment->GetOtherPoint(arrival.point);
         if (std::abs(changed) > 1 || reachedAlong.Find(next)) continue;
-        if (const double cost = arrival.cost + _cost(segment).value_or(0); cost <= _mostCost)
+        if (const double cost = arrival.cost + _cost(segment); cost <= _mostCost)
           open.push({cost, next, segment});
       }
     }
@@ -100,8 +98,7 @@ class CurveCompletion {
 void BooleanRulesClassifier::CompleteChains(QORPolyBodyOverlay& overlay) {
   // Even where nothing is certain, short ways are better.
   constexpr double LeastCertainty = 0.01, MostTolerances = 64;
-  const auto cost = [&](const QORPolyOverlaySegment* segment) -> std::optional<double> {
-    if (IsPinched(segment)) return std::nullopt;
+  const auto cost = [&](const QORPolyOverlaySegment* segment) {
     return segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) *
            (1 + LeastCertainty - GetDoubt(segment));
   };

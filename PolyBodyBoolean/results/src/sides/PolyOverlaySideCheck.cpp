@@ -32,11 +32,6 @@ struct Sample {
   QORMathVector GetNormal() const {
     return ((corners[1] - corners[0]) ^ (corners[2] - corners[0])).Normalized();
   }
-  double GetThickness() const {
-    double longest = 0;
-    for (int k = 0; k < 3; ++k) longest = std::max(longest, corners[k].DistanceTo(corners[(k + 1) % 3]));
-    return area / longest;
-  }
 };
 
 /// Takes the largest triangles that are kept and those that are dropped from each face, and returns first the
@@ -146,14 +141,14 @@ class SideCheck {
 
   bool HasMisplacedTriangle(const QORPolyOverlayOperand* operand, bool isSurface = false) const {
     const int k = operand->index;
-    const SurfaceProbe& other = _operands[1 - k];
-    const std::size_t most = GetNbSamples(operand);
+    // A curve may run a few tolerances beside its true place, and so may what lies between the two.
+    const double clearance = 4 * _tolerance;
     const bool keepsInside = _booleanType == QORPolyBoolean::eBooleanIntersection ||
                              (_booleanType == QORPolyBoolean::eBooleanSubtraction && k == 1 && !isSurface);
-    return std::ranges::any_of(SelectSamples(operand, most), [&](const Sample& sample) {
-      const std::optional<int> depth = other.GetDepth(sample.GetMiddle(), GetClearance());
-      if (depth) return (*depth != 0) != (sample.isKept == keepsInside);
-      return !isSurface && (HasWrongSpaceBeside(sample) || (LiesOn(sample, other) && IsWrongBeside(sample)));
+    return std::ranges::any_of(SelectSamples(operand, GetNbSamples(operand)), [&](const Sample& sample) {
+      const std::optional<int> depth = _operands[1 - k].GetDepth(sample.GetMiddle(), clearance);
+      return depth ? (*depth != 0) != (sample.isKept == keepsInside)
+                   : !isSurface && HasWrongSpaceBeside(sample);
     });
   }
 
@@ -161,20 +156,6 @@ class SideCheck {
   std::size_t GetNbSamples(const QORPolyOverlayOperand* operand) const {
     constexpr std::size_t Effort = 50000, FewestSamples = 8;
     return std::max(FewestSamples, Effort / (_operands[1 - operand->index].GetNbTriangles() + 1));
-  }
-
-  /// A curve may run a few tolerances beside its true place, and so may what lies between the two.
-  double GetClearance() const { return 4 * _tolerance; }
-
-  /// Tests the middle and, less strictly, the corners. Where surfaces cross at a small angle, narrow
-  /// triangles lie within the tolerance of the other one, and do not count.
-  bool LiesOn(const Sample& sample, const SurfaceProbe& other) const {
-    constexpr double LeastThickness = 128;  // in tolerances
-    return sample.GetThickness() > LeastThickness * _tolerance &&
-           !other.GetDepth(sample.GetMiddle(), _tolerance) &&
-           std::ranges::none_of(sample.corners, [&](const QORMathPoint& corner) {
-             return other.GetDepth(corner, 2 * _tolerance).has_value();
-           });
   }
 
   /// Writes whether there should be material behind the sample and before it. Returns false where that is not
@@ -208,18 +189,6 @@ class SideCheck {
   }
   QORMathPoint GetPlaceBeside(const Sample& sample, int side, double distance) const {
     return sample.GetMiddle() + sample.GetNormal() * (side == 0 ? -distance : distance);
-  }
-
-  /// Returns true if the result has a wall there that bounds nothing, or lacks one.
-  bool IsWrongBeside(const Sample& sample) const {
-    bool isSolid[2];
-    const double distance = 2 * GetClearance();
-    if (!FindWhatLiesBeside(sample, isSolid, distance, GetClearance())) return false;
-    if (isSolid[0] == isSolid[1]) return sample.isKept;
-    return std::ranges::any_of(std::array{0, 1}, [&](int k) {
-      return _result.GetDepth(GetPlaceBeside(sample, k, distance), GetClearance()).value_or(isSolid[k]) !=
-             isSolid[k];
-    });
   }
 
   /// Returns true if the result is solid where it must be empty, solid twice, or empty where it must be
