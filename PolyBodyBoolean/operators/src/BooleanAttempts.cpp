@@ -12,34 +12,16 @@ using Way = BooleanAttempt::Way;
 /// So often an attempt is repeated that has lost a wall. One may bring out a wall that another had kept.
 constexpr int MostRepeats = 4;
 
-/// The ways that follow each other with a tolerance, and without one.
-std::optional<Way> GetNextTolerantWay(const AttemptReport& last) {
-  switch (last.attempt.way) {
-    case Way::InOneRun:
-      return Way::InPasses;
-    case Way::InPasses:
-      // Thin triangles do no harm before the first cut.
-      return last.refusal == Refusal::FirstCut ? Way::Wider : Way::WithoutThinTriangles;
-    case Way::WithoutThinTriangles:
-      return Way::Wider;
-    case Way::Wider:
-      return Way::JoiningCracks;
-    default:
-      return {};
-  }
-}
+/// The ways in the order in which they follow each other, with a tolerance and without one.
+constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::WithoutThinTriangles, Way::Wider,
+                                Way::JoiningCracks};
+constexpr Way ExactWays[] = {Way::InPasses, Way::OnGrid, Way::WithinRounding, Way::OnExactPoints};
 
-std::optional<Way> GetNextExactWay(Way last) {
-  switch (last) {
-    case Way::InPasses:
-      return Way::OnGrid;
-    case Way::OnGrid:
-      return Way::WithinRounding;
-    case Way::WithinRounding:
-      return Way::OnExactPoints;
-    default:
-      return {};
-  }
+std::optional<Way> GetNextWay(const AttemptReport& last, std::span<const Way> ways) {
+  auto next = std::ranges::find(ways, last.attempt.way) + 1;
+  // Thin triangles do no harm before the first cut.
+  if (last.refusal == Refusal::FirstCut && next != ways.end() && *next == Way::WithoutThinTriangles) ++next;
+  return next == ways.end() ? std::nullopt : std::optional(*next);
 }
 
 Options GetOptions(const Options& asked, Way way, double rounding) {
@@ -99,8 +81,8 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
     const bool isRepeated =
         last.refusal == Refusal::Wall && nbRepeats <= MostRepeats && last.attempt.way != Way::JoiningCracks;
     way = isRepeated   ? last.attempt.way
-          : isTolerant ? GetNextTolerantWay(last)
-                       : GetNextExactWay(last.attempt.way);
+          : isTolerant ? GetNextWay(last, TolerantWays)
+                       : GetNextWay(last, ExactWays);
     if (!way) return {};
     next.sparedWalls = last.attempt.sparedWalls;
     for (const Triangle& wall : last.lostWalls) next.sparedWalls.Insert(wall);
