@@ -17,10 +17,16 @@ struct FaceWNInfo {
   std::vector<std::vector<std::pair<int, int>>> ofTriangles;  ///< by operand and triangle number
 };
 
-/// The jumps. Only one of the two members is filled.
+/// The jumps of a face that is untouched, or else those of its triangles. Of many operands, few have one at a
+/// triangle.
 struct FaceMultInfo {
-  std::vector<int> ofFace;                    ///< by operand
-  std::vector<std::vector<int>> ofTriangles;  ///< by operand and triangle number
+  struct Jump {
+    int triangle, operand, value;
+  };
+
+  std::vector<int> ofFace;        ///< by operand
+  std::vector<Jump> ofTriangles;  ///< those other than 0, triangle by triangle in ascending order
+  int lastTriangle = 0;
 };
 
 void RetrieveWNInfo(const QORPolyBodyOverlay& overlay, std::map<QORPolyOverlayFace*, FaceWNInfo>& saved);

@@ -4,6 +4,7 @@
 
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -19,8 +20,14 @@ std::vector<double> GetEnclosedVolumes(const QORPolyBodyOverlay& overlay) {
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
         if (IsTriangleKept(face, triangle)) continue;
         const double share = GetTriangleVolumeContribution(overlay, Triangle(face, triangle));
-        for (int solid = 0; solid < std::ssize(volumes); ++solid)
+        const auto add = [&](int solid) {
           volumes[solid] += GetTriangleFirstWN(face, triangle, solid) * share;
+        };
+        if (!face->IsUntouched()) {
+          face->GetTriangleStateTable()->ForEachStoredOperand(triangle, add);  // all others have no jump here
+          continue;
+        }
+        for (int solid = 0; solid < std::ssize(volumes); ++solid) add(solid);
       }
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
     if (operand->dimensions != QORPolyOverlayOperand::Solids) volumes[operand->index] = 0;

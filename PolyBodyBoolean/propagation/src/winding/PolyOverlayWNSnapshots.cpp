@@ -1,61 +1,92 @@
 #include "PolyOverlayWNSnapshots.h"
 
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayWholeFaces.h"
 
 namespace PolyOverlay {
 
 namespace {
 
-/// `read(face, triangle, operand)` returns the value that is to be saved.
-template <class Info, class Read>
-void Retrieve(const QORPolyBodyOverlay& overlay, std::map<QORPolyOverlayFace*, Info>& saved, Read read) {
-  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
-    Info& info = saved[face] = {};
-    for (int operand = 0; operand < overlay.GetNbOperands(); ++operand) {
-      if (face->IsUntouched()) {
-        info.ofFace.push_back(read(face, 0, operand));
-        continue;
-      }
-      auto& values = info.ofTriangles.emplace_back(face->mesh->GetMaxTriangleIndex() + 1);
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-        values[triangle] = read(face, triangle, operand);
-    }
+using OperandFilter = std::function<bool(int operand)>;
+
+FaceMultInfo SaveJumps(QORPolyOverlayFace* face) {
+  FaceMultInfo info;
+  if (face->IsUntouched()) {
+    info.ofFace = face->jump;
+    return info;
+  }
+  const TriangleStateTable& table = *face->GetTriangleStateTable();
+  info.lastTriangle = face->mesh->GetMaxTriangleIndex();
+  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+    table.ForEachStoredOperand(triangle, [&](int operand) {
+      if (const int jump = table.GetFirstWN(triangle, operand))
+        info.ofTriangles.push_back({triangle, operand, jump});
+    });
+  return info;
+}
+
+void RestoreWholeFace(QORPolyOverlayFace* face, const std::vector<int>& jumps, const OperandFilter& filter) {
+  for (int operand = 0; operand < std::ssize(jumps); ++operand) {
+    if (filter && !filter(operand)) continue;
+    ForEachTriangleOrWhole(face, [&](QORPolyOverlayFace*, int triangle) {
+      StoreJump(face, triangle, operand, jumps[operand]);
+      return S_OK;
+    });
+    face->jump[operand] = jumps[operand];
   }
 }
 
-void RestoreJumps(QORPolyOverlayFace* face, const FaceMultInfo& info, int operand) {
-  const bool wasWhole = operand < std::ssize(info.ofFace);
-  if (!wasWhole && (face->IsUntouched() || operand >= std::ssize(info.ofTriangles))) return;
-  ForEachTriangleOrWhole(face, [&](QORPolyOverlayFace*, int triangle) {
-    if (wasWhole)
-      StoreJump(face, triangle, operand, info.ofFace[operand]);
-    else if (triangle < std::ssize(info.ofTriangles[operand]))
-      StoreJump(face, triangle, operand, info.ofTriangles[operand][triangle]);
-    return S_OK;
-  });
-  if (wasWhole) face->jump[operand] = info.ofFace[operand];
+void RestoreTriangles(QORPolyOverlayFace* face, const FaceMultInfo& info, const OperandFilter& filter) {
+  if (face->IsUntouched()) return;
+  TriangleStateTable& table = *face->GetTriangleStateTable();
+  std::vector<int> written;
+  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+    if (triangle > info.lastTriangle) break;
+    written.clear();
+    table.ForEachStoredOperand(triangle, [&](int operand) {
+      if (table.GetFirstWN(triangle, operand) != 0 && (!filter || filter(operand)))
+        written.push_back(operand);
+    });
+    for (const int operand : written) table.SetFirstWN(triangle, operand, 0);
+  }
+  for (const FaceMultInfo::Jump& jump : info.ofTriangles)
+    if (!filter || filter(jump.operand)) table.SetFirstWN(jump.triangle, jump.operand, jump.value);
 }
 
 }  // namespace
 
 void RetrieveWNInfo(const QORPolyBodyOverlay& overlay, std::map<QORPolyOverlayFace*, FaceWNInfo>& saved) {
-  Retrieve(overlay, saved, [](const QORPolyOverlayFace* face, int triangle, int operand) {
-    std::pair<int, int> sides;
-    GetTriangleSecondAndTotalWN(face, triangle, operand, sides.first, sides.second);
-    return sides;
-  });
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    FaceWNInfo& info = saved[face] = {};
+    const auto read = [&](int triangle, int operand) {
+      std::pair<int, int> sides;
+      GetTriangleSecondAndTotalWN(face, triangle, operand, sides.first, sides.second);
+      return sides;
+    };
+    for (int operand = 0; operand < overlay.GetNbOperands(); ++operand) {
+      if (face->IsUntouched()) {
+        info.ofFace.push_back(read(0, operand));
+        continue;
+      }
+      auto& values = info.ofTriangles.emplace_back(face->mesh->GetMaxTriangleIndex() + 1);
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        values[triangle] = read(triangle, operand);
+    }
+  }
 }
 
 void RetrieveMultInfo(const QORPolyBodyOverlay& overlay, std::map<QORPolyOverlayFace*, FaceMultInfo>& saved) {
-  Retrieve(overlay, saved, GetTriangleFirstWN);
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) saved[face] = SaveJumps(face);
 }
 
-void RestoreWNInfo(QORPolyBodyOverlay& overlay, const std::map<QORPolyOverlayFace*, FaceMultInfo>& saved,
-                   const std::function<bool(int operand)>& filter) {
+void RestoreWNInfo(QORPolyBodyOverlay&, const std::map<QORPolyOverlayFace*, FaceMultInfo>& saved,
+                   const OperandFilter& filter) {
   for (const auto& [face, info] : saved)
-    for (int operand = 0; operand < overlay.GetNbOperands(); ++operand)
-      if (!filter || filter(operand)) RestoreJumps(face, info, operand);
+    if (!info.ofFace.empty())
+      RestoreWholeFace(face, info.ofFace, filter);
+    else
+      RestoreTriangles(face, info, filter);
 }
 
 void ResetKeptInResult(QORPolyBodyOverlay& overlay) {
