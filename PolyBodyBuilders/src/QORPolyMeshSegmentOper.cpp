@@ -173,7 +173,7 @@ class Completion {
       if (part.empty()) continue;
       std::ranges::stable_sort(part, std::greater(), [&](int t) { return _mesh.areas[t]; });
       const std::size_t nbForms = _mesh.forms.size();
-      if (CutIntoFlatSides(part)) continue;
+      if (CutIntoFlatSides(part, parts)) continue;
       _mesh.forms.resize(nbForms);
       _mesh.forms.emplace_back();
       for (const int t : part) _mesh.regionOf[t] = static_cast<int>(nbForms) + 1;
@@ -182,7 +182,7 @@ class Completion {
 
   /// Gives each flat side of a part, whose triangles come by falling area, a region. Returns false if that
   /// part is no row of flat sides: there are too many of them, or they are the strips of a coarse round.
-  bool CutIntoFlatSides(const std::vector<int>& part) {
+  bool CutIntoFlatSides(const std::vector<int>& part, const Poly::DisjointSets& parts) {
     std::vector<int> side;
     std::vector<double> areas;
     const std::size_t firstForm = _mesh.forms.size();
@@ -196,6 +196,7 @@ class Completion {
       for (std::size_t i = 0; i < side.size(); ++i)
         for (const Neighbour& next : _mesh.neighbours[side[i]])
           if (next.isSmooth && !_mesh.regionOf[next.triangle] &&
+              (parts.Find(next.triangle) == parts.Find(first) || _mesh.IsNeedle(next.triangle)) &&
               _mesh.IsOn(next.triangle, _mesh.forms.back())) {
             _mesh.regionOf[next.triangle] = region;
             side.push_back(next.triangle);
