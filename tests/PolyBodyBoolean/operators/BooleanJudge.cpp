@@ -178,6 +178,7 @@ AssertionResult IsResultOf(QORPolyBody& result, Operation operation, const Soup&
 
 AssertionResult IsRight(Road road, const Soup& a, const Soup& b, const Demands& demands) {
   const bool alwaysHasVolumes =
+      road != Road::WithoutOverlay &&
       QORPolyBodyOverlayOptions().IsOverlayChangeActive(PolyOverlay::OverlayLevel::UseBodyWithVolumeForSolid);
   for (const bool withCells : {false, true}) {
     const auto make = [&](const Soup& soup) {
