@@ -8,6 +8,7 @@
 #include "PolyOverlaySpaceGraph.h"
 #include "PolyOverlayVerticalOrder.h"
 #include "QORMathPoint.h"
+#include "QORResult.h"
 
 class QORPolyOverlayDebug;
 namespace PolyOverlay {

@@ -179,7 +179,8 @@ void QORPolyOverlayWNPropagator::ForEachOperandAt(const Face* face, int triangle
 SpaceGraph QORPolyOverlayWNPropagator::FindRegions(bool doubtsOrder) {
   std::vector<Windings> jumps(_sheets.GetCount());
   for (int sheet = 0; sheet < _sheets.GetCount(); ++sheet) {
-    const auto [face, triangle] = _sheets.GetFirst(sheet);
+    Face* const face = _sheets.GetFirst(sheet).first;
+    const int triangle = _sheets.GetFirst(sheet).second;
     ForEachOperandAt(face, triangle, [&](int operand) {
       jumps[sheet].Add(operand, GetTriangleFirstWN(face, triangle, operand));
     });
