@@ -58,6 +58,8 @@ enum class Refusal {
 };
 /// For the debug output.
 const char* Describe(Refusal refusal);
+/// Returns what a QORPolyBodyOverlayDiagnosis is told, or 0 where the caller knows it himself.
+unsigned GetError(Refusal refusal);
 const char* Describe(BooleanAttempt::Way way);
 
 /// What has become of an attempt.

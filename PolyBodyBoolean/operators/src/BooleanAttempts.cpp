@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "QORPolyBodyOverlayDiagnosis.h"
+
 namespace PolyOverlay {
 
 namespace {
@@ -66,6 +68,20 @@ const char* Describe(Refusal refusal) {
                                    "refused, as an operand is open, turned or overlaps itself",
                                    "refused, as its result is all slivers, or no sound body"};
   return texts[static_cast<int>(refusal)];
+}
+
+unsigned GetError(Refusal refusal) {
+  using Diagnosis = QORPolyBodyOverlayDiagnosis;
+  constexpr unsigned errors[] = {0,
+                                 0,
+                                 Diagnosis::eOperand,
+                                 Diagnosis::eTriangulation,
+                                 Diagnosis::eTriangulation,
+                                 Diagnosis::eResultValidity,
+                                 Diagnosis::eResultValidity,
+                                 Diagnosis::eOperandNotWatertight,
+                                 Diagnosis::eResultConstruction};
+  return errors[static_cast<int>(refusal)];
 }
 
 std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const AttemptReport> made) {

@@ -17,6 +17,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyBooleanOper.h"
 #include "QORPolyExactBoolean3D.h"
@@ -120,6 +121,8 @@ void QORPolyBodyBooleanImpl::TellOfAttempt(const char* outcome) const {
 HRESULT QORPolyBodyBooleanImpl::Refuse(HRESULT code, Refusal refusal) {
   _reports.back().refusal = refusal;
   TellOfAttempt(Describe(refusal));
+  if (const unsigned error = GetError(refusal); error && _options.GetDiagnosis())
+    _options.GetDiagnosis()->ReportError(error);
   return code;
 }
 

@@ -264,9 +264,16 @@ TEST(Diagnosis, IsToldOfBadOperandsAndOfAnEmptyResult) {
   std::vector<int> faces = SidesOfBox(open);
   open.triangles.pop_back();
   faces.pop_back();
+  const BodyPtr box = MakeBody(open, faces, true);
   BodyPtr result;
-  BooleanRun(Road::Operator, *GetOperand(0), *MakeBody(open, faces, true), options).GetResult(Union, result);
-  EXPECT_EQ(std::exchange(listener.codes, {}), std::set<unsigned>{Listener::eDetectionContacts_Sides});
+  BooleanRun(Road::Operator, *GetOperand(0), *box, options).GetResult(Union, result);
+  EXPECT_EQ(std::exchange(listener.codes, {}),
+            (std::set<unsigned>{Listener::eOperandNotWatertight, Listener::eDetectionContacts_Sides}));
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(1e-3);
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  BooleanRun(Road::Operator, *GetOperand(0), *box, options).GetResult(Union, result);
+  EXPECT_TRUE(std::exchange(listener.codes, {}).contains(Listener::eOperandNotWatertight));
 
   EXPECT_EQ(MakeOverlay({GetOperand(0)}, options)->AddOperand(nullptr, nullptr, 1), nullptr);
   EXPECT_EQ(listener.codes, std::set<unsigned>{Listener::eOperand});
