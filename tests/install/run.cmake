@@ -13,6 +13,11 @@ run(${CMAKE_COMMAND} -G Ninja -S ${SOURCE} -B ${work}/build -DCMAKE_PREFIX_PATH=
 run(${CMAKE_COMMAND} --build ${work}/build)
 run(${work}/build/client)
 
+# The examples come along. One of them tells whether their build works.
+run(${CMAKE_COMMAND} -G Ninja -S ${work}/prefix/share/doc/qorpoly/examples -B ${work}/examples
+    -DCMAKE_PREFIX_PATH=${work}/prefix -DCMAKE_CXX_COMPILER=${COMPILER} "-DCMAKE_CXX_FLAGS=${FLAGS}")
+run(${CMAKE_COMMAND} --build ${work}/examples --target measure)
+
 # Only configured: building it would compile the whole library once more.
 run(${CMAKE_COMMAND} -G Ninja -S ${SOURCE}/subproject -B ${work}/subproject -DCMAKE_CXX_COMPILER=${COMPILER})
 
