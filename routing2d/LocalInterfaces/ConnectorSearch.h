@@ -32,7 +32,7 @@ class ConnectorSearch {
   double CostAt(GridCell cell, int region);
 
  private:
-  using Length = std::int64_t;  ///< in eighths of the tolerance, so that equal ways have equal lengths
+  using Length = std::int64_t;  ///< in units, so that equal ways have equal lengths
 
   /// The latest label of each state that a search has opened: a hash table that starts small with every
   /// search, because most of them are short.
@@ -80,10 +80,11 @@ class ConnectorSearch {
     bool operator<(const SearchEntry& other) const {
       if (total != other.total) return total > other.total;
       if (left != other.left) return left > other.left;
-      return state > other.state;
+      return state < other.state;  // goes on with the latest one, however many cells its way has crossed
     }
   };
 
+  void MeasureGrid(double hair);
   Length Units(int axis, double value) const;
   Length SizeOf(int axis, int cell) const { return _at[axis][cell + 1] - _at[axis][cell]; }
   int FindWay();
@@ -111,7 +112,8 @@ class ConnectorSearch {
   void FindCosts();
 
   RoutingGrid& _grid;
-  double _unit;
+  double _unit;                            ///< about an eighth of the tolerance
+  double _precision = 0;                   ///< of coordinates; a multiple of the unit
   std::array<std::vector<Length>, 2> _at;  ///< the grid's lines in units
 
   bool _throughBoxes = false;

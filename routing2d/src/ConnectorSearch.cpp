@@ -23,6 +23,13 @@ constexpr int MostWinding = 10;
 /// one connector would take seconds in those of a thousand.
 constexpr std::size_t MostOrderedStates = 250000;
 
+/// How many hairs wide the narrowest cell is that is no slit. Coordinates count in whole hairs, so that a box
+/// that moves by less does not decide between equal ways.
+constexpr int HairsInSlit = 16;
+
+/// In multiples of such a number most drawings keep their symmetry.
+double PowerOfTwoBelow(double value) { return std::exp2(std::floor(std::log2(value))); }
+
 /// Whether a cell, counted along the side of a gate, lies in front of it.
 bool Covers(const PortGate& gate, int cell) { return gate.first <= cell && cell <= gate.last; }
 
@@ -60,20 +67,30 @@ ConnectorSearch::ConnectorSearch(RoutingGrid& grid) : _grid(grid) {
   double extent = 0;
   for (int axis = 0; axis < 2; ++axis)
     if (grid.Cells(axis)) extent = std::max(extent, grid.At(axis, grid.Cells(axis)) - grid.At(axis, 0));
-  _unit = std::max(grid.Tolerance(), extent * 1e-9) / BendCost;
-  for (int axis = 0; axis < 2; ++axis)
-    for (int k = 0; k <= grid.Cells(axis); ++k)
-      if (grid.Cells(axis)) _at[axis].push_back(Units(axis, grid.At(axis, k)));
+  _unit = PowerOfTwoBelow(std::max(grid.Tolerance(), extent * 1e-9) / BendCost);
+}
+
+/// Rounds the grid's lines, for a search to which a hair makes no difference.
+void ConnectorSearch::MeasureGrid(double hair) {
+  const double precision = std::max(_unit, PowerOfTwoBelow(hair));
+  if (precision == _precision) return;
+  _precision = precision;
+  for (int axis = 0; axis < 2; ++axis) {
+    _at[axis].clear();
+    for (int k = 0; _grid.Cells(axis) && k <= _grid.Cells(axis); ++k)
+      _at[axis].push_back(Units(axis, _grid.At(axis, k)));
+  }
 }
 
 ConnectorSearch::Length ConnectorSearch::Units(int axis, double value) const {
-  return std::llround((value - _grid.At(axis, 0)) / _unit);
+  return std::llround((value - _grid.At(axis, 0)) / _precision) * std::llround(_precision / _unit);
 }
 
 CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
                                double boxDistance, double slit, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _boxDistance = boxDistance;
+  MeasureGrid(slit / HairsInSlit);
   _costs.clear();
   _tracks = tracks;
   _starts = std::move(starts), _ends = std::move(ends);
@@ -148,10 +165,10 @@ int ConnectorSearch::Search() {
 }
 
 void ConnectorSearch::Start() {
-  for (std::size_t k = 0; k < _starts.size(); ++k) {
+  for (std::size_t k = _starts.size(); k-- > 0;) {
     const PortGate& gate = _starts[k];
     const int axis = AxisOf(gate.out);
-    for (int cell = gate.first; cell <= gate.last; ++cell) {
+    for (int cell = gate.last; cell >= gate.first; --cell) {
       CellLabel state;
       state.cell[axis] = gate.front, state.cell[1 - axis] = cell;
       state.direction = gate.out;
@@ -229,7 +246,7 @@ ConnectorSearch::Length ConnectorSearch::LeastRest(const CellLabel& state) const
 void ConnectorSearch::Finish(int index) {
   const CellLabel state = _states[index];
   const int axis = AxisOf(state.direction);
-  for (std::size_t k = 0; k < _ends.size(); ++k) {
+  for (std::size_t k = _ends.size(); k-- > 0;) {
     const PortGate& end = _ends[k];
     if (AxisOf(end.out) != axis || end.front != state.cell[axis] || !Covers(end, state.cell[1 - axis]))
       continue;
@@ -347,7 +364,7 @@ std::optional<ConnectorSearch::CellLabel> ConnectorSearch::Moved(int index, int 
 
 void ConnectorSearch::Turn(int index) {
   if (_keepsDistance && _states[index].room.IsEmpty()) return;
-  for (int sign : {-1, 1}) Open(Turned(index, sign));
+  for (int sign : {1, -1}) Open(Turned(index, sign));
   if (_states[index].previous < 0 && !_tracks) Return(index);
 }
 

@@ -356,7 +356,7 @@ TEST(RandomPlans, ABoxWithoutConnectorsLeavesTheLinesAlone) {
 }
 
 // A title in line with the boxes below it leaves their line by a hair, once to each side.
-TEST(RandomPlans, LinesKeepTheirOrderBesideSlits) {
+TEST(RandomPlans, SlitsChangeNeitherWaysNorTheirOrder) {
   constexpr double Hair = 1e-4;
   for (int seed = 1; seed <= Cases(200); ++seed) {
     Random random(seed);
@@ -366,8 +366,9 @@ TEST(RandomPlans, LinesKeepTheirOrderBesideSlits) {
       for (double y = 10; y < 90; y += 25) plan.boxes.push_back(QORMathBox2D({x, y}, {x + 10, y + 8}));
     for (int k = 0; k < 30; ++k) {
       const unsigned box = UniformInt(random, 2, 17);
+      const int side = seed % 2 ? UniformInt(random, 0, 3) : k % 2 ? Routing::Left : Routing::Right;
       plan.ports.push_back(
-          {box, k % 2 ? Routing::Left : Routing::Right, Routing::Fixed, UniformInt(random, 1, 9) / 10.0});
+          {box, static_cast<Routing::BoxSide>(side), Routing::Fixed, UniformInt(random, 1, 9) / 10.0});
       if (k % 2) plan.connectors.push_back({k, k + 1});
     }
     Plan moved = plan;
