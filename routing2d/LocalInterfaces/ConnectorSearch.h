@@ -13,7 +13,7 @@ namespace Poly::Routing {
 /// Finds the shortest way between two ports, and among the shortest one with the fewest bends.
 ///
 /// A way leads from cell to cell. Its length is that of lines that touch the obstacles they pass, from the
-/// cell in front of the start to that in front of the end; where the ports lie beside these cells does not
+/// side of one box to that of the other; where the ports lie beside the cells in front of them does not
 /// count. A line that bends can be moved back to where it came from until it touches an obstacle on that
 /// side, without getting longer; so only such places, and those in front of the two ports, need to be looked
 /// at, and long empty stretches are crossed in one step. The way that was found then bends as late as it can.

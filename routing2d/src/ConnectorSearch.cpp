@@ -8,7 +8,7 @@ using namespace Poly::Routing;
 
 namespace {
 
-/// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.
+/// What a bend costs, in units: no more than the tolerance, so that it only decides between equal lengths.
 constexpr int BendCost = 8;
 
 /// How many times as long as the shortest way one may be that keeps its distance from all boxes.
@@ -225,20 +225,20 @@ ConnectorSearch::Length ConnectorSearch::LeastRest(const CellLabel& state) const
   Length low[2], high[2];
   low[axis] = high[axis] = state.along;
   low[1 - axis] = state.low, high[1 - axis] = state.high;
-  const auto distance = [&](int along, int first, int last) {
-    return std::max({Length{0}, _at[along][first] - high[along], low[along] - _at[along][last + 1]});
+  const auto distance = [&](int along, Length from, Length to) {
+    return std::max({Length{0}, from - high[along], low[along] - to});
   };
   Length least = std::numeric_limits<Length>::max();
   for (const PortGate& end : _ends) {
     const int entry = AxisOf(end.out), into = Opposite(end.out);
-    const Length near = _at[entry][end.front], far = _at[entry][end.front + 1];
-    const bool isPast = SignOf(into) > 0 ? low[entry] > far : high[entry] < near;
+    const Length side = Units(entry, end.side);
+    const bool isPast = SignOf(into) > 0 ? low[entry] > side : high[entry] < side;
     int bends = 2;
     if (axis != entry) bends = isPast ? 3 : 1;
     if (state.direction == into) bends = isPast ? 4 : Covers(end, state.cell[1 - entry]) ? 0 : 2;
-    const Length rest = distance(entry, end.front, end.front) + distance(1 - entry, end.first, end.last);
-    // The last cell costs its whole size, unless the way turns back in its first one.
-    least = std::min(least, rest + bends * BendCost + (state.previous < 0 ? 0 : far - near));
+    const Length rest = distance(entry, side, side) +
+                        distance(1 - entry, _at[1 - entry][end.first], _at[1 - entry][end.last + 1]);
+    least = std::min(least, rest + bends * BendCost);
   }
   return least;
 }
@@ -260,7 +260,7 @@ void ConnectorSearch::Finish(int index) {
     complete.gate = static_cast<int>(k);
     complete.isComplete = true;
     complete.jog = 0;
-    if (!turnsBack || !isFirstCell) complete.cost += SizeOf(axis, end.front);
+    complete.cost += std::abs(Units(axis, end.side) - state.along);
     if (turnsBack || (state.isFirst && AreOutOfLine(start, end))) {
       complete.jog = end.low + end.high >= start.low + start.high ? 1 : -1;
       complete.cost += 2 * BendCost;

@@ -113,9 +113,9 @@ struct CellWalk {
   }
 };
 
-/// The shortest way around all boxes that begins like this one and leads to the last cell, found by a plain
-/// flood.
-CellWalk ShortestWalk(const Lattice& lattice, const CellWalk& begin, int lastCell) {
+/// The shortest way around all boxes that begins like this one and ends with the step from the one cell to
+/// the other, found by a plain flood.
+CellWalk ShortestWalk(const Lattice& lattice, const CellWalk& begin, int front, int lastCell) {
   const std::vector<bool> active(lattice.plan.boxes.size(), true);
   const auto longer = [](const CellWalk& a, const CellWalk& b) { return a.length > b.length; };
   std::priority_queue<CellWalk, std::vector<CellWalk>, decltype(longer)> open(longer);
@@ -126,7 +126,8 @@ CellWalk ShortestWalk(const Lattice& lattice, const CellWalk& begin, int lastCel
     if (walk.cell == lastCell) return walk;
     if (!done.insert({walk.cell, walk.direction, walk.before}).second) continue;
     for (int next = 0; next < 4; ++next)
-      if (const CellWalk step = walk.Step(lattice, next); lattice.CountBoxes(step.cell, active) == 0)
+      if (const CellWalk step = walk.Step(lattice, next);
+          lattice.CountBoxes(step.cell, active) == 0 || (walk.cell == front && step.cell == lastCell))
         open.push(step);
   }
   return begin;
@@ -312,7 +313,7 @@ TEST(RandomPlans, WayIsFoundWheneverThereIsOne) {
   EXPECT_GT(std::min(found, missing), (found + missing) / 10);
 }
 
-// Between the cells in front of its ports no connector is longer, or has more bends, than it must.
+// From the cell in front of its start to its end no connector is longer, or has more bends, than it must.
 TEST(RandomPlans, WaysAreShortestFromCellToCell) {
   for (int seed = 1; seed <= Cases(300); ++seed) {
     SCOPED_TRACE(seed);
@@ -324,10 +325,11 @@ TEST(RandomPlans, WaysAreShortestFromCellToCell) {
     router.Compute(Routing::AroundBoxes);
     for (unsigned id = 1; id <= plan.connectors.size(); ++id) {
       const std::vector<int> cells = CellsOf(router, id, lattice.Rows());
+      if (cells.size() < 4) continue;  // between its boxes there is only one
       const auto direction = [&](std::size_t k) { return lattice.DirectionTo(cells[k], cells[k + 1]); };
       CellWalk walk{cells[1], direction(0)};
-      const double shortest = ShortestWalk(lattice, walk, cells[cells.size() - 2]).length;
-      for (std::size_t k = 1; k + 2 < cells.size(); ++k) walk = walk.Step(lattice, direction(k));
+      const double shortest = ShortestWalk(lattice, walk, cells[cells.size() - 2], cells.back()).length;
+      for (std::size_t k = 1; k + 1 < cells.size(); ++k) walk = walk.Step(lattice, direction(k));
       // One bend more on the way can save one in front of the port.
       ASSERT_NEAR(walk.length, shortest, 1.5 * CellWalk::Bend) << "connector " << id;
     }
