@@ -17,11 +17,12 @@ constexpr char Help[] = R"(fillholes IN RESULT
 Closes the holes of a mesh and keeps all its triangles.
 
 A hole in a curved surface gets a patch from the advancing front, which continues the surface. A
-hole with a flat rim in a plane or behind a sharp edge gets a lid from the checked editor. All goes
-through the editor, which refuses what would cross the surface; a hole then gets the other filler,
-next a tauter patch, and then one on the points of its rim alone. Only when all that fails is a
-patch kept that crosses something, if possible only other pieces of the surface, and the program
-says so.)";
+hole with a flat rim in a plane or behind a sharp edge gets a lid from the checked editor. Rims in
+one plane, as of a block and of the bores in it, get one face between them, and the bores stay open.
+All goes through the editor, which refuses what would cross the surface; a hole then gets the other
+filler, next a tauter patch, and then one on the points of its rim alone. Only when all that fails
+is a patch kept that crosses something, if possible only other pieces of the surface, and the
+program says so.)";
 
 /// How a patch is faired: as a thin plate that continues the surface, or as a membrane that spans the rim.
 enum class Fairing { Plate, Membrane };
@@ -96,8 +97,8 @@ class Closer {
     if (_nbOpen > 0 && SUCCEEDED(QORPolyBodyFillHoles(*_editor).FillAllHoles(nullptr))) FindHoles();
     AddPatches(Fairing::Membrane, Holes::All);
     SpanRims();
-    _nbCrossing = SpanRimsThroughOthers();
-    _nbCrossing += AddPatches(Fairing::Membrane, Holes::AllEvenIfCrossing);
+    _nbCrossing += SpanRimsThroughOthers();
+    AddPatches(Fairing::Membrane, Holes::AllEvenIfCrossing);
   }
 
   const QORIPolyMesh& GetResult() const { return *_editor->GetBody()->GetFace(1)->GetMesh(); }
@@ -123,21 +124,23 @@ class Closer {
     _nbOpen = ToVector(holes).size();
   }
 
-  /// Returns how many patches were added.
-  std::size_t AddPatches(Fairing fairing, Holes which) {
-    if (_nbOpen == 0) return 0;
+  void AddPatches(Fairing fairing, Holes which) {
+    if (_nbOpen == 0) return;
     std::vector<Hole> holes;
     if (which == Holes::AllEvenIfCrossing) _loops = SplitAtRepeats(_loops);
     for (const Loop& loop : _loops) holes.push_back({Rim(GetResult(), loop)});
     if (which != Holes::AllEvenIfCrossing) holes = GatherIslands(std::move(holes));
     if (which == Holes::Curved)
-      std::erase_if(holes, [](const Hole& hole) { return hole.size() == 1 && hole[0].WantsLid(); });
-    if (holes.empty()) return 0;
+      std::erase_if(holes, [](const Hole& hole) {
+        return hole.size() == 1 && hole[0].WantsLid() && !IsFaceWithInnerRims(hole);
+      });
+    if (holes.empty()) return;
 
     // The editor adds no points, so it gets a new mesh that has those of the patches.
     const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(&GetResult()));
     std::vector<Patch> patches;
-    for (Hole& hole : holes) patches.push_back(GrowPatch(hole, fairing, *mesh));
+    for (Hole& hole : holes)
+      patches.push_back(IsFaceWithInnerRims(hole) ? CutFace(hole) : GrowPatch(hole, fairing, *mesh));
     Edit(*mesh);
 
     std::size_t nbAdded = 0;
@@ -148,7 +151,14 @@ class Closer {
       std::size_t mostCrossing = 0;
       if (which == Holes::AllEvenIfCrossing)
         mostCrossing = size == 1 && !holes[i][0].IsShore() ? 1 : size / 2;
-      if (size == 0 || AddPatch(patches[i], mostCrossing, *_editor) < size) continue;
+      // Any other way to close the rims of a face would lay films over its bores.
+      else if (IsFaceWithInnerRims(holes[i]))
+        mostCrossing = size;
+      if (size == 0) continue;
+      if (AddPatch(patches[i], 0, *_editor) < size) {
+        if (mostCrossing == 0 || AddPatch(patches[i], mostCrossing, *_editor) < size) continue;
+        ++_nbCrossing;
+      }
       ++nbAdded;
       for (const Rim& rim : holes[i]) _nbOpenBars -= rim.vertices.size();
     }
@@ -156,7 +166,6 @@ class Closer {
       _nbOpen = 0;
     else if (nbAdded > 0)
       FindHoles();
-    return nbAdded;
   }
 
   /// Closes holes on the points of their rims alone.

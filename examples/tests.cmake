@@ -44,6 +44,12 @@ set_tests_properties(example_fillholes_crack PROPERTIES PASS_REGULAR_EXPRESSION 
 # A plate with a square bore that lacks three of its four walls.
 add_test(NAME example_fillholes_corners COMMAND example_fillholes ${data}/slot.obj ${PROJECT_BINARY_DIR}/plate.obj)
 set_tests_properties(example_fillholes_corners PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 8 area 32 ")
+# The same, with so many points on the walls that the rim has 62. Taut walls cut the bore's corners a little.
+add_test(NAME example_fillholes_channel COMMAND example_fillholes ${data}/channel.obj ${PROJECT_BINARY_DIR}/channel.obj)
+set_tests_properties(example_fillholes_channel PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 16[89]")
+# Two tubes in each other lack all ends: four rims in one plane, and faces between the first two and the last two of them.
+add_test(NAME example_fillholes_tubes COMMAND example_fillholes ${data}/tubes.obj ${PROJECT_BINARY_DIR}/tubes.obj)
+set_tests_properties(example_fillholes_tubes PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 1140 area 1456 ")
 # The missing walls of the pin cannot but cross the plate.
 add_test(NAME example_fillholes_pin COMMAND example_fillholes ${data}/pin.obj ${PROJECT_BINARY_DIR}/pin.obj)
 set_tests_properties(example_fillholes_pin PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 1 patches.*volume 60 area 152 ")

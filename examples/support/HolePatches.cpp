@@ -1,13 +1,19 @@
 #include "HolePatches.h"
 
+#include <algorithm>
 #include <set>
 
 #include "PolyDisjointSets.h"
 #include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBody.h"
+#include "QORPolyFaceIter2D.h"
 #include "QORPolyFillNonPlanarHole.h"
 #include "QORPolyMeshImpl.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonTools2D.h"
+#include "QORPolyPolygonWNBuilder2D.h"
+#include "QORPolyTriangulateOper2D.h"
 #include "QORTolerance.h"
 
 namespace {
@@ -99,6 +105,43 @@ std::unique_ptr<Editor> MakeEditor(const QORIPolyMesh& mesh) {
   return std::make_unique<Editor>(mesh, QORGetDefaultTolerance(), QORPolyExactArithmetic::Floating);
 }
 
+Patch CutFace(const Hole& hole) {
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  const auto [u, v] = hole[0].GetViewAxes();
+  QORPolyPolygon2D polygon;
+  QORPolyPolygonWNBuilder2D builder(arithmetic, polygon);
+  std::map<int, QORPolyVertex2D*> corners;
+  std::set<std::pair<Point, Point>> sides;
+  for (const Rim& rim : hole) {
+    for (int node = 0; node < rim.GetNbNodes(); ++node) {
+      QORPolyVertex2D*& corner = corners[rim.vertices[node]];
+      if (corner) continue;
+      Check(builder.AddVertex({rim.GetPosition(node)[u], rim.GetPosition(node)[v]}, corner),
+            "adding a corner");
+      Poly::SetAttribute(corner, rim.vertices[node]);
+    }
+    for (int node = 0; node < rim.GetNbNodes(); ++node) {
+      // The hole lies on the right of its rim.
+      const int start = rim.vertices[(node + 1) % rim.GetNbNodes()], end = rim.vertices[node];
+      QORPolyBar2D* side;
+      Check(builder.AddBar(corners[start], corners[end], 1, side), "adding a side");
+      sides.emplace(start, end);
+    }
+  }
+  if (FAILED(builder.Run({})) || QORPolyTriangulateOper2D(arithmetic).Run(polygon) != S_OK) return {};
+
+  Patch patch;
+  for (QORPolyFaceIter2D face(polygon, true); !face.End(); ++face) {
+    std::array<QORPolyVertex2D*, 3> at;
+    if (!QORPolyPolygonTools2D::GetTriangularFace(*face, at)) return {};
+    const auto& points = patch.emplace_back(std::array<Point, 3>{
+        Poly::GetAttribute(at[0]), Poly::GetAttribute(at[1]), Poly::GetAttribute(at[2])});
+    for (int k = 0; k < 3; ++k) sides.erase({points[k], points[(k + 1) % 3]});
+  }
+  // Where rims cross themselves or each other, some of their sides bound nothing.
+  return sides.empty() ? patch : Patch();
+}
+
 std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& editor) {
   std::vector<Editor::Handle<2>> added;
   for (const auto& points : patch) {
@@ -116,7 +159,7 @@ std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& edito
 
 Patch SpanRim(const Loop& rim, Editor& editor) {
   constexpr int NbAttempts = 20;
-  constexpr std::size_t MostPoints = 60;
+  constexpr std::size_t MostPoints = 200;  // of which a second may go by; it grows with the cube
   if (rim.size() > MostPoints) return {};
   std::set<std::array<Point, 3>> refused;  // those that cross other triangles of a patch
   for (int i = 0; i < NbAttempts; ++i) {

@@ -1,12 +1,15 @@
 #include "HoleRims.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "QORIPolyMesh.h"
 #include "QORPolyMeshNormalComputer.h"
 
 namespace {
+
+constexpr double Level = 1 - 1e-6;  // the cosine between directions that count as one
 
 QORMathPoint ReadPosition(const QORIPolyMesh& mesh, int vertex) {
   QORMathPoint position;
@@ -78,6 +81,9 @@ Rim::Rim(const QORIPolyMesh& mesh, const Loop& loop)
     }
   }
   _length = Length();
+  _isFlat = IsInPlane(*this);
+  constexpr double Upright = 1e-3;  // a cosine
+  _isShore = _area.Normalized() * _surroundings < -Upright * _nbNodes;
   _isCrack = TurnNormalsIfCrack();
 }
 
@@ -119,32 +125,86 @@ bool Rim::WantsLid() const {
   std::sort(sides.begin(), sides.end());
   if (sides.back() > FarLonger * sides[(sides.size() - 1) / 2]) return true;
 
-  constexpr double Flatness = 1e-5;                // of the rim's length
-  constexpr double Level = 1 - 1e-6, Steep = 0.3;  // cosines
+  if (!_isFlat) return false;
+  constexpr double Steep = 0.3;  // a cosine
   const QORMathVector normal = _area.Normalized();
-  int nbSloping = 0;
-  for (int node = 0; node < _nbNodes; ++node) {
-    if (std::abs((_positions[node] - _positions[0]) * normal) > Flatness * _length) return false;
-    if (const double cosine = _normals[node] * normal; cosine > Steep && cosine < Level) ++nbSloping;
-  }
+  const auto nbSloping = std::count_if(_normals.begin(), _normals.end(), [&](const QORMathVector& at) {
+    return at * normal > Steep && at * normal < Level;
+  });
   return 2 * nbSloping <= _nbNodes;
+}
+
+bool Rim::IsInPlane(const Rim& other) const {
+  constexpr double Flatness = 1e-5;  // of the rim's length
+  const QORMathVector normal = _area.Normalized();
+  return std::all_of(other._positions.begin(), other._positions.end(), [&](const QORMathPoint& position) {
+    return std::abs((position - _positions[0]) * normal) <= Flatness * _length;
+  });
+}
+
+bool Rim::IsBackOf(const QORMathVector& normal) const {
+  return std::any_of(_normals.begin(), _normals.end(),
+                     [&](const QORMathVector& at) { return at * normal < -Level; });
+}
+
+std::array<int, 2> Rim::GetViewAxes() const {
+  const double x = std::abs(_area.x), y = std::abs(_area.y), z = std::abs(_area.z);
+  const int axis = x >= y && x >= z ? 0 : y >= z ? 1 : 2;
+  const int u = (axis + 1) % 3, v = (axis + 2) % 3;
+  return _area[axis] < 0 ? std::array{v, u} : std::array{u, v};
+}
+
+bool Rim::RunsAround(const QORMathPoint& point) const {
+  const auto [u, v] = GetViewAxes();
+  bool isInside = false;
+  for (int node = 0; node < _nbNodes; ++node) {
+    const QORMathPoint &a = At(node), &b = At(node + 1);
+    if ((a[v] > point[v]) == (b[v] > point[v])) continue;
+    if (a[u] + (point[v] - a[v]) / (b[v] - a[v]) * (b[u] - a[u]) > point[u]) isInside = !isInside;
+  }
+  return isInside;
+}
+
+bool Rim::BoundsFaceWith(const Rim& inner) const {
+  if (!_isFlat || !inner._isFlat || _area * inner._area >= 0 || !_box.IsContaining(inner._box.GetLow(), 0) ||
+      !_box.IsContaining(inner._box.GetHigh(), 0))
+    return false;
+  const QORMathVector normal = _area.Normalized();
+  return IsInPlane(inner) && !IsBackOf(normal) && !inner.IsBackOf(normal) && RunsAround(inner._positions[0]);
 }
 
 bool Rim::Surrounds(const Rim& other) const {
   constexpr double Margin = 0.1;
-  return !IsShore() && other._length < _length && _surroundings * other._surroundings > 0 &&
-         IsNear(other._box.GetLow(), Margin) && IsNear(other._box.GetHigh(), Margin);
+  return !IsShore() && other.IsShore() && other._length < _length &&
+         _surroundings * other._surroundings > 0 && IsNear(other._box.GetLow(), Margin) &&
+         IsNear(other._box.GetHigh(), Margin);
+}
+
+bool IsFaceWithInnerRims(const Hole& hole) {
+  const Loop& outer = hole[0].vertices;
+  if (hole.size() == 1)
+    return std::set<int>(outer.begin(), outer.end()).size() < outer.size() && hole[0].IsFlat() &&
+           hole[0].WantsLid();
+  return std::all_of(hole.begin() + 1, hole.end(),
+                     [&](const Rim& inner) { return hole[0].BoundsFaceWith(inner); });
 }
 
 std::vector<Hole> GatherIslands(std::vector<Hole> holes) {
-  for (Hole& island : holes) {
-    if (!island[0].IsShore()) continue;
+  // The largest first: an inner rim of one face cannot be the outer rim of another.
+  std::vector<Hole*> order;
+  for (Hole& hole : holes) order.push_back(&hole);
+  std::stable_sort(order.begin(), order.end(),
+                   [](const Hole* a, const Hole* b) { return (*a)[0].GetSize() > (*b)[0].GetSize(); });
+  for (Hole* const inner : order) {
     Hole* around = nullptr;
     for (Hole& hole : holes)
-      if (!hole.empty() && hole[0].Surrounds(island[0]) &&
-          (!around || hole[0].Length() < (*around)[0].Length()))
+      if (!hole.empty() && &hole != inner &&
+          (hole[0].Surrounds((*inner)[0]) || hole[0].BoundsFaceWith((*inner)[0])) &&
+          (!around || hole[0].GetSize() < (*around)[0].GetSize()))
         around = &hole;
-    if (around) around->push_back(std::exchange(island, {})[0]);
+    if (!around) continue;
+    around->insert(around->end(), inner->begin(), inner->end());
+    inner->clear();
   }
   std::erase_if(holes, [](const Hole& hole) { return hole.empty(); });
   return holes;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <map>
 #include <vector>
 
@@ -27,14 +28,18 @@ class Rim : public QORIPolyHoleBoundary {
   /// and the surface runs along its plane or steeply into it, as at the end of a tube; when a few sides are
   /// far longer than most, as in machine parts; and when it is a crack, far narrower than its sides are long.
   bool WantsLid() const;
+  bool IsFlat() const { return _isFlat; }
   /// Whether the loop runs around a piece of surface, and not around a gap in it.
   /// The end of a tube does neither: its normals cancel each other, up to rounding.
-  bool IsShore() const {
-    constexpr double Upright = 1e-3;  // a cosine
-    return _area.Normalized() * _surroundings < -Upright * _nbNodes;
-  }
+  bool IsShore() const { return _isShore; }
   /// Whether the other is the shore of an island in this hole.
   bool Surrounds(const Rim& other) const;
+  /// Whether a flat face is missing between this rim and another within it, as between the rim of a block and
+  /// that of a bore.
+  bool BoundsFaceWith(const Rim& inner) const;
+  /// The coordinates by which a flat rim is seen from the front of its lid. Straight sides stay straight.
+  std::array<int, 2> GetViewAxes() const;
+  double GetSize() const { return _box.GetDiagonal().Norm(); }
   /// Whether a point lies in the rim's box, widened by that share of its diagonal.
   bool IsNear(const QORMathPoint& point, double share) const {
     return _box.IsContaining(point, share * _box.GetDiagonal().Norm());
@@ -48,16 +53,27 @@ class Rim : public QORIPolyHoleBoundary {
   /// surface the front would then see a wide hole and grow a fin. So its nodes get the normals of the strip
   /// between the sides.
   bool TurnNormalsIfCrack();
+  bool IsInPlane(const Rim& other) const;
+  /// Whether the surface at some node is flush with a face of that normal, and faces the other way.
+  bool IsBackOf(const QORMathVector& normal) const;
+  /// Whether a flat rim runs around a point of its plane.
+  bool RunsAround(const QORMathPoint& point) const;
 
   QORMathBox _box;
   QORMathVector _area;          ///< the way in which a lid faces
   QORMathVector _surroundings;  ///< the sum of the normals
   double _length = 0;
+  bool _isFlat = false;
+  bool _isShore = false;
   bool _isCrack = false;
 };
 
-/// The rim of a hole, followed by the shores of the islands in it.
+/// The rim of a hole, followed by the shores of the islands in it or by the inner rims of a flat face.
 using Hole = std::vector<Rim>;
 
-/// Takes holes of one rim each, and gives each island to the smallest hole around it.
+/// Whether a flat face with inner rims is missing. One that touches the outer rim is a part of it, which then
+/// passes a vertex twice.
+bool IsFaceWithInnerRims(const Hole& hole);
+
+/// Takes holes of one rim each, and gives each island and each inner rim to the smallest hole around it.
 std::vector<Hole> GatherIslands(std::vector<Hole> holes);
