@@ -1,6 +1,7 @@
 #include "HolePatches.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "PolyDisjointSets.h"
@@ -28,38 +29,6 @@ bool Fits(const std::array<Point, 3>& points, const Editor& editor) {
     if (neighbors[k].size() > 1) return false;
   }
   return neighbors[0].empty() || neighbors[0] != neighbors[1];
-}
-
-/// Finds the patch for a rim that has none of the triangles that were refused before. They may still cross
-/// each other. Returns no triangles when there is no such patch.
-Patch FindSpan(const Loop& rim, const std::set<std::array<Point, 3>>& refused, Editor& editor) {
-  // The hole lies on the right of its rim.
-  const std::vector<Point> points(rim.rbegin(), rim.rend());
-  const int nbPoints = static_cast<int>(points.size());
-  std::vector<QORMathPoint> positions(points.size());
-  for (int i = 0; i < nbPoints; ++i) editor.GetPointPosition(points[i], positions[i]);
-  const auto isFree = [&](int a, int b) {
-    if (b == a + 1 || b == a + nbPoints - 1) return true;  // a side of the rim
-    Editor::IteratorPtr<Editor::Handle<2>> onBar;
-    return points[a] != points[b] && SUCCEEDED(editor.GetTriangleNeighbors({points[a], points[b]}, onBar)) &&
-           ToVector(onBar).empty();
-  };
-  QORPolyFillNonPlanarHole filler;
-  filler.SetBoundaryData(nbPoints, positions.data(), nullptr);
-  filler.SetTriangleFilter([&](int a, int b, int c) {
-    const std::array<Point, 3> corners{points[a], points[b], points[c]};
-    if (!isFree(a, b) || !isFree(b, c) || !isFree(a, c) || refused.contains(corners)) return false;
-    Editor::Handle<2> triangle;
-    if (FAILED(editor.AddTriangle(corners.data(), triangle))) return false;
-    editor.RemoveTriangle(triangle);
-    return true;
-  });
-  const auto spanned = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
-  if (FAILED(filler.Run()) || FAILED(filler.GetResult(*spanned, nullptr))) return {};
-  Patch patch;
-  for (int triangle = 1, a, b, c; SUCCEEDED(spanned->GetTriangle(triangle, a, b, c)); ++triangle)
-    patch.push_back({points[a - 1], points[b - 1], points[c - 1]});
-  return patch;
 }
 
 /// A piece of a mesh that hangs together by bars, with an editor of its own.
@@ -158,15 +127,51 @@ std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& edito
 }
 
 Patch SpanRim(const Loop& rim, Editor& editor) {
-  constexpr int NbAttempts = 20;
-  constexpr std::size_t MostPoints = 200;  // of which a second may go by; it grows with the cube
-  if (rim.size() > MostPoints) return {};
-  std::set<std::array<Point, 3>> refused;  // those that cross other triangles of a patch
-  for (int i = 0; i < NbAttempts; ++i) {
-    const Patch patch = FindSpan(rim, refused, editor);
+  // The hole lies on the right of its rim.
+  const std::vector<Point> points(rim.rbegin(), rim.rend());
+  const int nbPoints = static_cast<int>(points.size());
+  std::vector<QORMathPoint> positions(points.size());
+  for (int i = 0; i < nbPoints; ++i) editor.GetPointPosition(points[i], positions[i]);
+  const auto isFull = [&](int a, int b) {
+    const bool isSide = std::abs(a - b) == 1 || std::abs(a - b) == nbPoints - 1;
+    Editor::IteratorPtr<Editor::Handle<2>> onBar;
+    return points[a] == points[b] || FAILED(editor.GetTriangleNeighbors({points[a], points[b]}, onBar)) ||
+           ToVector(onBar).size() > (isSide ? 1 : 0);
+  };
+
+  // Only the triangles of the best patch are tested. Those that fail are refused from then on.
+  std::set<std::pair<int, int>> fullBars;
+  std::set<std::array<int, 3>> refused;
+  QORPolyFillNonPlanarHole filler;
+  filler.SetBoundaryData(nbPoints, positions.data(), nullptr);
+  filler.SetTriangleFilter([&](int a, int b, int c) {
+    return !refused.contains({a, b, c}) && !fullBars.contains(std::minmax({a, b})) &&
+           !fullBars.contains(std::minmax({b, c})) && !fullBars.contains(std::minmax({a, c}));
+  });
+  constexpr double MostTriangles = 5e7;  // the filler compares so many in about half a second
+  for (double nbCompared = 0; nbCompared < MostTriangles; nbCompared += std::pow(nbPoints, 3) / 6) {
+    const auto spanned = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+    if (FAILED(filler.Run()) || FAILED(filler.GetResult(*spanned, nullptr))) return {};
+    Patch patch;
+    std::vector<std::array<int, 3>> nodes;
+    const std::size_t nbRefused = refused.size() + fullBars.size();
+    for (int triangle = 1, a, b, c; SUCCEEDED(spanned->GetTriangle(triangle, a, b, c)); ++triangle) {
+      const auto& corners = nodes.emplace_back(std::array{a - 1, b - 1, c - 1});
+      patch.push_back({points[corners[0]], points[corners[1]], points[corners[2]]});
+      for (int k = 0; k < 3; ++k) {
+        const std::pair<int, int> bar = std::minmax({corners[k], corners[(k + 1) % 3]});
+        if (isFull(bar.first, bar.second)) fullBars.insert(bar);
+      }
+      Editor::Handle<2> made;
+      if (SUCCEEDED(editor.AddTriangle(patch.back().data(), made)))
+        editor.RemoveTriangle(made);
+      else
+        refused.insert(corners);
+    }
+    if (refused.size() + fullBars.size() > nbRefused) continue;
     const std::size_t nbAdded = AddPatch(patch, 0, editor);
     if (nbAdded == patch.size()) return patch;
-    refused.insert(patch[nbAdded]);
+    refused.insert(nodes[nbAdded]);  // it crosses other triangles of the patch
   }
   return {};
 }

@@ -30,7 +30,8 @@ std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& edito
 
 /// Closes a hole on the points of its rim alone, with the least area, by triangles that cross nothing and
 /// need no bar which the mesh already has. So a hole that goes round a corner, as in the walls of a slot,
-/// gets its walls back. Returns the triangles, none if there is no such patch or the rim has too many points.
+/// gets its walls back. Returns the triangles, none if there is no such patch or the search for one takes
+/// more than about half a second.
 Patch SpanRim(const Loop& rim, Editor& editor);
 
 /// The same for holes that other pieces of the surface run through, as pins run through a housing: a patch
