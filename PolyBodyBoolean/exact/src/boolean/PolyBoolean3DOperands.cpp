@@ -157,19 +157,20 @@ std::vector<int> Operands::ListCopiedTriangles(int nbHandedOver) const {
 }
 
 void Operands::RememberApart(const QORPolyMeshArrangement& arrangement) const {
-  for (const auto& [mesh, firstTriangle, numbers] : _sources) {
+  for (const Source& source : _sources) {
     const auto remember = [&](std::size_t begin, std::size_t end, unsigned) {
-      QORPolyApartTriangles::Adder apart(mesh->GetApartTriangles(), mesh->GetMaxTriangleIndex());
-      auto nextFlat = std::ranges::lower_bound(_flat, firstTriangle + static_cast<int>(begin));
+      QORPolyApartTriangles::Adder apart(source.mesh->GetApartTriangles(),
+                                         source.mesh->GetMaxTriangleIndex());
+      auto nextFlat = std::ranges::lower_bound(_flat, source.firstTriangle + static_cast<int>(begin));
       for (std::size_t i = begin; i < end; ++i) {
-        const int copied = firstTriangle + static_cast<int>(i);
+        const int copied = source.firstTriangle + static_cast<int>(i);
         if (nextFlat != _flat.end() && *nextFlat == copied)
           ++nextFlat;
         else if (!arrangement.IsTouchedByOwnMesh(copied - static_cast<int>(nextFlat - _flat.begin())))
-          apart.Add(numbers.empty() ? static_cast<int>(i) + 1 : numbers[i]);
+          apart.Add(source.numbers.empty() ? static_cast<int>(i) + 1 : source.numbers[i]);
       }
     };
-    ForEachRange(mesh->GetNbTriangles(), IndexGrain, remember, _mode);
+    ForEachRange(source.mesh->GetNbTriangles(), IndexGrain, remember, _mode);
   }
 }
 
