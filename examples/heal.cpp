@@ -1,11 +1,3 @@
-// heal IN.obj RESULT.obj TOLERANCE
-//
-// Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the files
-// are OBJ or OFF. Gaps up to the tolerance are sewn; 0 closes none. Then holes get lids, crossings are
-// resolved and inner walls go; cavities stay. A closed mesh has no gaps, so its detail is safe from any
-// tolerance. If the solid would lack more than a tenth of its volume because of wider gaps, or lids at these
-// would close its bores, the program fails and names a tolerance that closes the gaps.
-
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
@@ -20,6 +12,17 @@
 #include "SolidChecks.h"
 
 namespace {
+
+constexpr char Help[] = R"(heal IN RESULT TOLERANCE
+
+Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the
+files are OBJ or OFF. TOLERANCE is a length in the unit of the file, at least 0: gaps up to it are
+sewn, and 0 closes none.
+
+Then holes get lids, crossings are resolved and inner walls go; cavities stay. A closed mesh has no
+gaps, so its detail is safe from any tolerance. If the solid would lack more than a tenth of its
+volume because of wider gaps, or lids at these would close its bores, the program fails and names a
+tolerance that closes the gaps.)";
 
 using Options = QORPolyBodyHealingWithOverlayOptions;
 
@@ -139,4 +142,4 @@ void Run(Arguments& arguments) {
 
 }  // namespace
 
-int main(int argc, char** argv) { return RunProgram(argc, argv, "heal IN.obj RESULT.obj TOLERANCE", Run); }
+int main(int argc, char** argv) { return RunProgram(argc, argv, Help, Run); }
