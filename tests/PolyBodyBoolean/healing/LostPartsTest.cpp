@@ -99,6 +99,32 @@ TEST(LostParts, RecessesAndCavitiesStay) {
     }
 }
 
+/// Cavities are told by the body around them, however other bodies turn, and a face over the mouth of a
+/// recess does not fill it.
+TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
+  const Soup block = Box({0, 0, 0}, {10, 10, 10}), cavity = Reversed(Box({3, 3, 3}, {7, 7, 7})),
+             recess = Reversed(Box({3, 3, 4}, {7, 7, 10}));
+  Soup open = recess;
+  std::erase_if(open.triangles, [&](const auto& corners) {
+    return std::ranges::all_of(corners, [&](int corner) { return recess.points[corner].z == 10; });
+  });
+  Soup turned = block;
+  std::swap(turned.triangles[4][0], turned.triangles[4][1]);
+  const struct {
+    Soup soup;
+    double volume;
+  } cases[] = {
+      {Together({Reversed(Box({20, 0, 0}, {40, 20, 20})), block, cavity}), 8936},
+      {Together({Reversed(block), Reversed(cavity), Box({20, 0, 0}, {40, 20, 20})}), 8936},
+      {Together({turned, Reversed(Box({0.001, 0.001, 0.001}, {9.999, 9.999, 9.999}))}),
+       1000 - std::pow(9.998, 3)},
+      {Together({block, recess}), 904},
+      {Together({block, open}), 904},  // the block's top covers it
+  };
+  for (const auto& [soup, volume] : cases)
+    EXPECT_NEAR(Volume(Heal(soup, MakeOptions(Options::ContactExactConformity, 0), S_OK)), volume, 1e-9);
+}
+
 /// The sides of the inner cell look inwards, like those of a cavity, but a volume lies on both sides of them.
 TEST(LostParts, ACellWithinAnotherIsNoCavity) {
   const auto body = QORPolyBody::New(/*withVolumes=*/true);

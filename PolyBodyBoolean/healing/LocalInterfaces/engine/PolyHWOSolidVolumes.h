@@ -10,18 +10,19 @@
 namespace Poly::HWO {
 
 /// Decides which of the volumes behind the outer skin are solid, and which are recesses or cavities. The
-/// surface that came in says so by its turn: an outward triangle has the solid behind it. Each sheet turns as
-/// most of its triangles do, or, if it belongs to the outer skin, outwards. Lids say nothing, since nobody
-/// knows which of them were meant.
+/// surface that came in says so by its turn: an outward triangle has the solid behind it. Each sheet of the
+/// outer skin turns outwards, and one within turns over if most of the skin around it does. Lids say nothing,
+/// since nobody knows which of them were meant.
 class SolidVolumes {
  public:
   /// Remembers the sheets. To be made before anything is cut.
   explicit SolidVolumes(const QORPolyBodyOverlay& overlay);
 
   /// Where a recess has lost the face in which it ended, the outline of that face gets a lid that covers the
-  /// recess, too. So lids between volumes that are not solid are taken out of play, and the volumes are
-  /// numbered anew. Then the triangles between volumes get the jumps of operand 0 that make the solid ones
-  /// solid. Those that bound a declared volume keep theirs. `lids` has the ids of the faces that fill holes.
+  /// recess, too. So lids between volumes that are not solid are taken out of play, as are places where the
+  /// skin and a cavity cancel, and the volumes are numbered anew. Then the triangles between volumes get the
+  /// jumps of operand 0 that make the solid ones solid. Those that bound a declared volume keep theirs.
+  /// `lids` has the ids of the faces that fill holes.
   HRESULT Compute(QORPolyBodyOverlay& overlay, std::span<const unsigned> lids) const;
 
  private:

@@ -38,6 +38,11 @@ void ForEachWallTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit
     }
 }
 
+/// Returns true if a declared volume ends at the triangle. Closed faces have a jump without one, too.
+bool IsDeclared(QORPolyOverlayFace* face, int triangle) {
+  return GetTriangleFirstWN(face, triangle, 0) != 0 && HasVolumeInFiliation(face, triangle);
+}
+
 }  // namespace
 
 /// The surfaces between the volumes.
@@ -58,7 +63,7 @@ class SolidVolumes::Walls {
         wall.lids += area;
       } else {
         wall.given += area;
-        wall.isDeclared |= GetTriangleFirstWN(face, triangle, 0) != 0;
+        wall.isDeclared |= IsDeclared(face, triangle);
         wall.rising += area * GetTurn(face, triangle) * (back < front ? 1 : -1);
       }
     });
@@ -78,6 +83,10 @@ class SolidVolumes::Walls {
       return S_OK;
     });
     return isLid;
+  }
+  /// Returns true if the triangle bounds nothing by itself: a lid, or where the skin and a cavity cancel.
+  bool IsFilm(QORPolyOverlayFace* face, int triangle) const {
+    return IsLid(face, triangle) || CountTurns(face, triangle) == 0;
   }
   bool IsSolid(unsigned volume) const { return volume < _numbers.size() && _numbers[volume] > 0; }
 
@@ -109,39 +118,68 @@ class SolidVolumes::Walls {
                : sheets->second[origin];
   }
 
-  void FindTurns(const QORPolyBodyOverlay& overlay) {
-    struct Areas {
-      double all = 0, outwards = 0;
-    };
-    std::vector<Areas> sheets(_owner._nbSheets + 1);
-    double outwards = 0;
-    ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-      const int sheet = GetSheet(face, triangle);
-      if (sheet == 0) return;
-      const double area = GetTriangleArea(face, triangle);
-      sheets[std::abs(sheet)].all += area;
-      if (back != OuterVolume && front != OuterVolume) return;
-      const double outward = (back == OuterVolume) == (sheet > 0) ? area : -area;
-      sheets[std::abs(sheet)].outwards += outward;
-      outwards += outward;
-    });
-    for (const Areas& sheet : sheets)
-      _turns.push_back(IsRounding(std::abs(sheet.outwards), sheet.all) ? (outwards < 0 ? -1 : 1)
-                       : sheet.outwards < 0                            ? -1
-                                                                       : 1);
-  }
-
-  /// By how much the number rises from the back of the triangle to its front: 0 for a wall between declared
-  /// volumes, and for a sheet that is folded onto itself.
-  int GetTurn(QORPolyOverlayFace* face, int triangle) const {
-    const int jump = GetTriangleFirstWN(face, triangle, 0);
-    if (jump != 0 || HasVolumeInFiliation(face, triangle)) return (jump > 0) - (jump < 0);
+  /// How many triangles came in here, less those that turned the other way.
+  static int CountTurns(QORPolyOverlayFace* face, int triangle) {
     int copies = 0;
     IterateOnTriangleFiliation(face, triangle, [&](const QORPolyOverlayFace* origin, int, int count) {
       copies += origin->origin ? count : 0;
       return S_OK;
     });
-    const int sheet = GetSheet(face, triangle), turn = copies < 0 ? -1 : copies > 0;
+    return copies;
+  }
+
+  /// Gives volumes that hang together by walls the same number.
+  static std::vector<unsigned> FindBodies(const QORPolyBodyOverlay& overlay) {
+    std::vector<unsigned> parents{0};
+    const auto findRoot = [&](unsigned volume) {
+      while (volume >= parents.size()) parents.push_back(static_cast<unsigned>(parents.size()));
+      while (parents[volume] != volume) volume = parents[volume] = parents[parents[volume]];
+      return volume;
+    };
+    ForEachWallTriangle(overlay, [&](QORPolyOverlayFace*, int, unsigned back, unsigned front) {
+      const unsigned a = findRoot(back), b = findRoot(front);
+      if (back != OuterVolume && front != OuterVolume) parents[std::max(a, b)] = std::min(a, b);
+    });
+    for (unsigned& parent : parents) parent = parents[parent];
+    return parents;
+  }
+
+  void FindTurns(const QORPolyBodyOverlay& overlay) {
+    struct Areas {
+      double all = 0, outwards = 0;
+      unsigned volume = 0;  // one that it bounds
+    };
+    std::vector<Areas> sheets(_owner._nbSheets + 1);
+    const std::vector<unsigned> bodies = FindBodies(overlay);
+    std::map<unsigned, double> outwards;  // by body
+    ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+      const int sheet = GetSheet(face, triangle);
+      if (sheet == 0) return;
+      const double area = GetTriangleArea(face, triangle);
+      sheets[std::abs(sheet)].all += area;
+      const unsigned volume = back == OuterVolume ? front : back;
+      sheets[std::abs(sheet)].volume = volume;
+      if ((back != OuterVolume && front != OuterVolume) || CountTurns(face, triangle) == 0) return;
+      const double outward = (back == OuterVolume) == (sheet > 0) ? area : -area;
+      sheets[std::abs(sheet)].outwards += outward;
+      outwards[bodies[volume]] += outward;
+    });
+    for (const Areas& sheet : sheets) {
+      const double outward =
+          IsRounding(std::abs(sheet.outwards), sheet.all) ? outwards[bodies[sheet.volume]] : sheet.outwards;
+      _turns.push_back(outward < 0 ? -1 : 1);
+    }
+  }
+
+  /// By how much the number rises from the back of the triangle to its front: 0 for a wall between declared
+  /// volumes, and for a sheet that is folded onto itself.
+  int GetTurn(QORPolyOverlayFace* face, int triangle) const {
+    if (HasVolumeInFiliation(face, triangle)) {
+      const int jump = GetTriangleFirstWN(face, triangle, 0);
+      return (jump > 0) - (jump < 0);
+    }
+    const int copies = CountTurns(face, triangle), turn = copies < 0 ? -1 : copies > 0,
+              sheet = GetSheet(face, triangle);
     return sheet == 0 ? turn : (sheet > 0 ? turn : -turn) * _turns[std::abs(sheet)];
   }
 
@@ -174,7 +212,8 @@ class SolidVolumes::Walls {
       open.pop();
       if (isKnown[way.to]) continue;
       isKnown[way.to] = true;
-      _numbers[way.to] = _numbers[way.from] + way.rise;
+      const bool isBehindSkin = way.from == OuterVolume && way.given > 0;
+      _numbers[way.to] = isBehindSkin ? 1 : _numbers[way.from] + way.rise;
       for (const Way& next : ways[way.to]) open.push(next);
     }
     // Whatever the other walls say, a declared volume lies behind its faces.
@@ -207,7 +246,7 @@ HRESULT SolidVolumes::Compute(QORPolyBodyOverlay& overlay, std::span<const unsig
   auto walls = std::make_unique<const Walls>(*this, overlay, lids);
   bool hasOpened = false;
   ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (walls->IsSolid(back) || walls->IsSolid(front) || !walls->IsLid(face, triangle)) return;
+    if (walls->IsSolid(back) || walls->IsSolid(front) || !walls->IsFilm(face, triangle)) return;
     SetTriangleForcedWithMates(face, triangle);
     hasOpened = true;
   });
@@ -215,11 +254,12 @@ HRESULT SolidVolumes::Compute(QORPolyBodyOverlay& overlay, std::span<const unsig
     if (const HRESULT code = Compute3DPartition(overlay); FAILED(code)) return code;
     walls = std::make_unique<const Walls>(*this, overlay, lids);
   }
+  const HRESULT code = ComputeExternalHullFrom3DPartition(overlay);
   ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (back == OuterVolume || front == OuterVolume || GetTriangleFirstWN(face, triangle, 0) != 0) return;
-    SetTriangleFirstWN(face, triangle, walls->IsSolid(front) - walls->IsSolid(back), 0);
+    if (!IsDeclared(face, triangle))
+      SetTriangleFirstWN(face, triangle, walls->IsSolid(front) - walls->IsSolid(back), 0);
   });
-  return ComputeExternalHullFrom3DPartition(overlay);
+  return code;
 }
 
 }  // namespace Poly::HWO
