@@ -68,7 +68,8 @@ class QOR_EXPORT QORPolyExactBoolean3D {
   HRESULT Run(WindingRule& rule, QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
 
   /// Leaves the surface that can be reached from outside, without sheets that have the outside on both sides,
-  /// and compacts the mesh. The mesh may be open and turned in any way.
+  /// and compacts the mesh. The mesh may be open and turned in any way. What comes out is one operand: its
+  /// triangles get no multiplicities.
   HRESULT RunEnvelopComputation(QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
 
  private:
