@@ -25,7 +25,7 @@ class SurfaceNumbers {
   /// `sides` are the wanted ones of both operands, as `QORPolyOverlayWNPropagator` has them. The numbers of
   /// the other operand must be there.
   SurfaceNumbers(QORPolyBodyOverlay& overlay, int surface, const int sides[2], bool isOtherSolid,
-                 const Filter& accepts);
+                 Filter accepts);
   /// E_ABORT when the surface does not part the other operand into two sides.
   HRESULT Run(const std::function<unsigned(unsigned)>& volumeIdMap);
 
@@ -52,7 +52,7 @@ class SurfaceNumbers {
   const int _surface, _other;
   const int* _sides;
   const bool _isOtherSolid;
-  const Filter& _accepts;
+  const Filter _accepts;
 
   OverlaySheets _sheets;
   std::optional<SpaceGraph> _graph;

@@ -1,6 +1,7 @@
 #include "PolyOverlaySurfaceNumbers.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayTriangleQueries.h"
@@ -15,13 +16,13 @@
 namespace PolyOverlay {
 
 SurfaceNumbers::SurfaceNumbers(QORPolyBodyOverlay& overlay, int surface, const int sides[2],
-                               bool isOtherSolid, const Filter& accepts)
+                               bool isOtherSolid, Filter accepts)
     : _overlay(overlay),
       _surface(surface),
       _other(1 - surface),
       _sides(sides),
       _isOtherSolid(isOtherSolid),
-      _accepts(accepts) {}
+      _accepts(std::move(accepts)) {}
 
 bool SurfaceNumbers::IsTolerated() const { return _sides[_surface] == QORPolyOverlayWNPropagator::BothSides; }
 
