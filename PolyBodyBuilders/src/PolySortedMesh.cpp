@@ -32,6 +32,7 @@ PolySortedMesh::PolySortedMesh(const QORIPolyMesh& mesh, std::span<const int> po
   std::vector<int> numbers(points.size());
   for (const auto& triangle : given)
     for (const int point : triangle) numbers[point] = 1;
+  numbers[0] = 0;  // the corners of triangles that do not exist
   std::vector<QORMathPoint> used;
   for (int point = 1; point < std::ssize(numbers); ++point)
     if (numbers[point]) used.push_back(Poly::PositionOf(mesh, point));

@@ -562,7 +562,8 @@ TEST(FromMesh, RefusesWhatIsNoMesh) {
   EXPECT_FALSE(Build(2, *mesh, E_FAIL));
   EXPECT_FALSE(Build(1, *test::MakeMesh({}), E_FAIL));
   // Only triangles without area, for each in its own way.
-  EXPECT_FALSE(Build(0, *test::MakeMesh({{{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {{0, 1, 2}}}), E_FAIL));
+  for (const int kind : {0, 1})
+    EXPECT_FALSE(Build(kind, *test::MakeMesh({{{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {{0, 1, 2}}}), E_FAIL));
   EXPECT_EQ(Build(1, *test::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {{0, 1, 2}}}))->GetNbFaces(), 1);
 }
 

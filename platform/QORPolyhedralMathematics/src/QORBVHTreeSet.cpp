@@ -16,9 +16,10 @@ HRESULT QORBVHTreeSet::FindBox(const QORBVHTree& tree, const QORMathTransformati
     if (!std::isfinite(coefficient)) return E_INVALIDARG;
   const QORBVHNodeConst* root = tree.GetRoot();
   if (!root) return S_OK;
-  box = root->GetBox();
-  if (position == QORMathTransformation()) return S_OK;
-  const QORPolyBoxf placed(QORPlacedVolume(*root->GetBoundingVolume(), &position).GetEnclosingBox());
+  const bool isMoved = position != QORMathTransformation();
+  const QORPolyBoxf placed =
+      isMoved ? QORPolyBoxf(QORPlacedVolume(*root->GetBoundingVolume(), &position).GetEnclosingBox())
+              : root->GetBox();
   for (int axis = 0; axis < 3; ++axis)
     if (!std::isfinite(placed.high[axis] - placed.low[axis])) return E_INVALIDARG;
   box = placed;

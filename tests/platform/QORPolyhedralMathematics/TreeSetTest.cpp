@@ -105,6 +105,10 @@ TEST(TreeSet, BadInputChangesNothing) {
   const QORMathTransformation bad(QORMathVector(std::nan(""), 0, 0)), tooFar(QORMathVector(1e300, 0, 0));
   EXPECT_TRUE(FAILED(set.AddTree(1, nullptr)));
   EXPECT_TRUE(FAILED(set.AddTree(1, box.get(), &bad)));
+  // Its boxes have a size that fits a float, but together they have not.
+  const QORMathBox low({-3e38, 0, 0}, {-2e38, 1, 1}), high({2e38, 0, 0}, {3e38, 1, 1});
+  const Tree wide = Tree::Attach(QORBVHTree::New({{QORPolyBoxf(low), 1}, {QORPolyBoxf(high), 2}}, 1));
+  EXPECT_TRUE(FAILED(set.AddTree(1, wide.get())));
   EXPECT_EQ(set.AddTree(1, box.get()), S_OK);
   EXPECT_TRUE(FAILED(set.ModifyTreePosition(1, bad)));
   EXPECT_TRUE(FAILED(set.ModifyTreePosition(1, tooFar)));
