@@ -19,8 +19,8 @@ class QOR_EXPORT QORPolyBodyWithHealingBuilder {
   QORPolyBodyWithHealingBuilder& operator=(const QORPolyBodyWithHealingBuilder&) = delete;
 
   /// Borders closer than this are joined, and gaps that are left between them are closed. At first 0: equal
-  /// positions only. Keep it well below the length of
-  /// the triangles' sides there: otherwise triangles vanish, and small gaps may stay.
+  /// positions only. Keep it well below the length of the triangles' sides there: otherwise triangles vanish,
+  /// and small gaps may stay.
   HRESULT SetTolerance(float tolerance);
   /// The tolerance is a 1024th of the model's height in z.
   HRESULT SetAutoMode(bool isAuto);

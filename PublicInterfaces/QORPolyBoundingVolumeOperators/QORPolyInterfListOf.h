@@ -10,7 +10,7 @@
 ///
 ///     const QORPolyClashInterfList clashes(interferences);
 ///     for (auto clash = clashes.GetIterator(); !clash.End(); ++clash)
-///     use((*clash)->GetIntersectionVolume());
+///       use((*clash)->GetIntersectionVolume());
 template <class Interference>
 class QORPolyInterfListOf : public QORPolyRefCounted {
  public:

@@ -15,8 +15,8 @@
 /// the body, is no intersection, and neighbours are never too close.
 ///
 ///     QORPolyBVHDescentSelf descent(tree);
-///     const int findings = QORPolyIntersectionChecker(descent.FindCouples(),
-///     QORGetDefaultTolerance()).Check();
+///     QORPolyIntersectionChecker checker(descent.FindCouples(), QORGetDefaultTolerance());
+///     const int findings = checker.Check();
 ///
 /// Whether triangles meet is decided exactly, by their coordinates alone.
 class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {

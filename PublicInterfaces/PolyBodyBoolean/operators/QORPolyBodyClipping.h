@@ -11,8 +11,8 @@ class QORSoftwareConfiguration;
 /// Keeps the part of a body that lies inside a solid.
 ///
 ///     QORPolyBodyClipping clipping;
-///     if (SUCCEEDED(clipping.Clip({&body, nullptr, 0}, {&solid, &placement, 1}))) result =
-///     clipping.GetResult();
+///     if (SUCCEEDED(clipping.Clip({&body, nullptr, 0}, {&solid, &placement, 1})))
+///       result = clipping.GetResult();
 ///
 /// Where the body is a solid too, the result is closed by pieces of the clipping solid's faces. Faces of the
 /// body that lie on the boundary of the clipping solid stay, also those that touch it from outside: these
