@@ -955,6 +955,54 @@ TEST(Repair, TurnsABodyOutwardsAndKeepsItsCavity) {
   EXPECT_NEAR(Volume(SoupOf(Repair(*MakeBody(inward), QORPolyBodyRepair::Options<1>(tolerance)))), 63, 1e-9);
 }
 
+TEST(Repair, ItsSwitchesDoWhatTheySay) {
+  const QORTolerance& tolerance = QORGetDefaultTolerance();
+  const Soup cube = Cube(0, 0, 0, 4), sheet{{{9, 0, 0}, {10, 0, 0}, {9, 2, 0}}, {{0, 1, 2}}};
+  const auto expectVolumes = [](int nbVolumes, const Soup& soup, const auto& options, HRESULT code = S_OK) {
+    QORPolyBodyRepair repair(options);
+    EXPECT_EQ(repair.Run(*MakeBody(soup), nullptr, nullptr), code);
+    QORPolyBody* result = nullptr;
+    repair.GetResult(result);
+    const BodyPtr body = BodyPtr::Attach(result);
+    EXPECT_EQ(body ? body->GetNbVolumes() : 0, nbVolumes);
+    EXPECT_EQ(repair.GetStatus().GlobalTolerantUsed(), !body);
+  };
+
+  using Solids = QORPolyBodyRepair::Options<0>;
+  Solids solids(tolerance);
+  solids.SetCanHaveShellInResult(false);
+  for (const auto& [mode, nbOfHollow] :
+       {std::pair(Solids::ExternalHull, 1), {Solids::AllSpacePartition, 2}}) {
+    solids.SetVolumeExtraction(mode);
+    expectVolumes(nbOfHollow, Together({cube, Reversed(Cube(1, 1, 1, 1))}), solids);
+    expectVolumes(1, Together({cube, sheet}), solids, S_FALSE);
+  }
+  solids.SetCanHaveShellInResult(true);
+  expectVolumes(0, Together({cube, sheet}), solids, E_FAIL);
+
+  QORPolyBodyRepair::Options<1> operand(tolerance);
+  operand.SetSAG(0.5);
+  for (const bool removes : {true, false}) {
+    operand.SetSolidRemoval(removes);
+    expectVolumes(removes ? 1 : 2, Together({cube, Cube(9, 0, 0, 0.25)}), operand);
+  }
+
+  // The hole is half a side: 8 large, its border 8 + sqrt(32) long.
+  Soup open = cube;
+  open.triangles.pop_back();
+  QORPolyBodyRepair::Options<2> cells(tolerance);
+  expectVolumes(0, open, cells, E_FAIL);
+  cells.SetFillHole(true);
+  for (const auto& [length, area] : {std::pair(-1.0, 7.0), {13, -1}, {-1, 9}, {14, -1}, {-1, -1}}) {
+    QORPolyBodyRepair::Options<2>::FillHoleOptions limits;
+    limits.SetHoleCycleMaxLength(length);
+    limits.SetFillMaxArea(area);
+    cells.Set(limits);
+    const bool fills = length != 13 && area != 7;
+    expectVolumes(fills, open, cells, fills ? S_OK : E_FAIL);
+  }
+}
+
 TEST(Repair, ClosesGapsWithinTheContactTolerance) {
   constexpr double Tolerance = 0.01;
   QORPolyBodyRepair::Options<2> options(QORGetDefaultTolerance());
