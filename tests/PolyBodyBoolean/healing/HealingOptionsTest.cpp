@@ -95,6 +95,44 @@ TEST(HealingOptions, FacesEndWhereTheSurfaceBendsTooMuch) {
   }
 }
 
+/// A cube with a smaller one and a thin plate beside it, neither of which touches it.
+TEST(HealingOptions, FiltersDropSmallAndThinSolidsUnlessNoneMayGo) {
+  const BodyPtr body = MakeBody(
+      Together({Box({0, 0, 0}, {4, 4, 4}), Box({9, 0, 0}, {9.5, 0.5, 0.5}), Box({6, 0, 0}, {6.25, 4, 4})}));
+  const struct {
+    double leastVolume, leastThickness;
+    int nbVolumes;
+  } cases[] = {{0, 0, 3}, {0.2, 0, 2}, {5, 0, 1}, {0, 0.3, 2}};
+  for (const auto& [leastVolume, leastThickness, nbVolumes] : cases) {
+    for (const bool mayGo : {true, false}) {
+      Options options;
+      options.SetVolumesRatio(0, /*connexityGroup=*/true);
+      options.SetMinSpacePartitionValue(leastVolume);
+      options.SetMinSpacePartitionThickness(leastThickness);
+      options.SetSpacePartitionNoSolidRemoval(!mayGo);
+      const BodyPtr result = Heal(*body, options);
+      ASSERT_TRUE(result);
+      EXPECT_EQ(result->GetNbVolumes(), mayGo ? nbVolumes : 3) << leastVolume << ' ' << leastThickness;
+    }
+  }
+}
+
+/// So bodies that cross themselves are refused when they are said not to.
+TEST(HealingOptions, WorkThatTheStatusMakesNeedlessIsLeftOut) {
+  const Soup cube = Box({0, 0, 0}, {2, 2, 2});
+  const BodyPtr sound = MakeBody(cube), crossing = MakeBody(Together({cube, Box({1, 1, 1}, {3, 3, 3})}));
+  for (const int status : {0, 1, 2, 4, 7}) {
+    const Options options;
+    QORPolyBodyHealingWithOverlay healing(&options);
+    healing.SetPolyBodyStatus(status);
+    EXPECT_EQ(healing.Run(*sound, nullptr, 0), S_OK);
+    const BodyPtr solid = healing.GetResult(nullptr);
+    ASSERT_TRUE(solid);
+    EXPECT_EQ(Volume(ToSoup(*solid)), 8) << status;
+    EXPECT_EQ(healing.Run(*crossing, nullptr, 0), status & Options::IntersectionFree ? E_FAIL : S_OK);
+  }
+}
+
 TEST(HealingOptions, TheLogBeginsWithThem) {
   QORPolyBodyHealingWithOverlayVolumicOptions options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(std::int16_t{500}).get());
