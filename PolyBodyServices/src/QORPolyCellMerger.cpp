@@ -201,5 +201,5 @@ HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyEdge* edge) {
 }
 
 HRESULT Poly::MergeFacesObsolete(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged) {
-  return merged ? MergeFaces(body, face, merged) : S_FALSE;
+  return merged ? MergeFaces(body, face, merged, /*mayLieApart=*/true) : S_FALSE;
 }

@@ -14,7 +14,7 @@ QOR_EXPORT HRESULT MergeEdges(QORPolyBody& body, QORPolyVertex* vertex);
 /// bound different volumes; then nothing was changed.
 QOR_EXPORT HRESULT MergeFaces(QORPolyBody& body, QORPolyEdge* edge);
 
-/// As the merge of two faces with a common edge; 1 when there is no second face.
+/// Also takes two faces without a common edge; 1 when there is no second face.
 QOR_EXPORT HRESULT MergeFacesObsolete(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged);
 
 }  // namespace Poly

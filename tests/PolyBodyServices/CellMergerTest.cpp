@@ -173,6 +173,23 @@ TEST(CellMerger, AnEdgeThatTurnsBackIsNotStraight) {
   EXPECT_EQ(between[0].curve1->GetNbVertices(), 3);
 }
 
+TEST(CellMerger, OppositeSidesCanBeOneFace) {
+  const Soup box = test::Box({0, 0, 0}, {1, 2, 3});
+  const auto body = test::MakeBody(box, test::SidesOfBox(box), /*volume=*/true);
+  for (int first = 1; first <= body->GetNbFaces(); ++first) {
+    for (int second = first + 1; second <= body->GetNbFaces(); ++second) {
+      QORPolyFace *const face = body->GetFace(first), *other = body->GetFace(second);
+      if (!Poly::GetInterfaceEdges(*face, *other).empty()) continue;
+      ASSERT_EQ(Poly::MergeFacesObsolete(*body, *face, other), S_OK);
+      EXPECT_EQ(other, nullptr);
+    }
+  }
+  EXPECT_EQ(body->GetNbFaces(), 3);
+  EXPECT_EQ(body->GetNbEdges(), 12);
+  EXPECT_EQ(body->GetNbVertices(), 8);
+  EXPECT_EQ(test::Volume(test::ToSoup(*body)), 6);
+}
+
 TEST(CellMerger, RefusesWhatHasNotTwoSides) {
   Soup open = test::Box({0, 0, 0}, {1, 1, 1});
   std::vector<int> sides = test::SidesOfBox(open);

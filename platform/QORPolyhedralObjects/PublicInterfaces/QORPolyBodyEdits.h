@@ -66,8 +66,9 @@ QOR_EXPORT HRESULT Merge(QORPolyBody& body, QORPolyVertex* kept, QORPolyVertex* 
 
 /// Joins the second face to the first, which gets its triangles, edges and vertices. The edges between them
 /// go, and so do vertices that no edge needs any more. On success the second face is deleted and the pointer
-/// null. Refused, with nothing changed, when no edge lies between these two faces alone or when they bound
-/// different volumes.
-QOR_EXPORT HRESULT MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged);
+/// null. Refused, with nothing changed, when they bound different volumes, or when no edge lies between these
+/// two faces alone and they must not lie apart.
+QOR_EXPORT HRESULT MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged,
+                              bool mayLieApart = false);
 
 }  // namespace Poly

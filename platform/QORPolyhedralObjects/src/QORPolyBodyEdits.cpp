@@ -152,12 +152,12 @@ HRESULT Poly::Merge(QORPolyBody& body, QORPolyVertex* kept, QORPolyVertex* merge
   return body.DeleteVertex(merged);
 }
 
-HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged) {
+HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged, bool mayLieApart) {
   if (!merged || merged == &face || face.GetBody() != &body || merged->GetBody() != &body)
     return E_INVALIDARG;
   const std::vector<QORPolyEdge*> between = GetEdgesBetween(face, *merged);
-  if (between.empty() || !BoundSameVolumes(face, *merged) || !face.GetMesh() || !merged->GetMesh())
-    return E_FAIL;
+  if (between.empty() && !mayLieApart) return E_FAIL;
+  if (!BoundSameVolumes(face, *merged) || !face.GetMesh() || !merged->GetMesh()) return E_FAIL;
   for (QORPolyEdge* const edge : between)
     if (GetRelativeOrientation(*QORIPolySurfaceVertexLine::Cast(GetCurve(edge, &face))) +
             GetRelativeOrientation(*QORIPolySurfaceVertexLine::Cast(GetCurve(edge, merged))) !=
