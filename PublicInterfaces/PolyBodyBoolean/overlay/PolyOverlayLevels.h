@@ -8,7 +8,8 @@ class QORSoftwareConfiguration;
 
 /// Turns a software configuration into the sets of behaviour changes that are active, one set for each family
 /// of operators. The enumerators are the numbers of the bits. A null configuration has level 0. Some changes
-/// are driven by environment switches, which are read once in a process.
+/// are driven by environment switches, which are read once in a process. Changes that no source asks for are
+/// in effect at every level.
 namespace PolyOverlay {
 
 enum class OverlayLevel {
