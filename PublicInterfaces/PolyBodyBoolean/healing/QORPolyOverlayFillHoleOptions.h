@@ -20,6 +20,7 @@ class QOR_EXPORT QORPolyOverlayFillHoleOptions {
   /// Makes this the only method.
   void SetActifMethod(Method method) { _methodOrder.assign(1, method); }
 
+  /// Changes nothing: the borders of an overlay's holes have no normals.
   bool RobustUseNormal() const { return _robustMethodMode; }
   void SetRobustMethodMode(bool useNormals) { _robustMethodMode = useNormals; }
   /// The robust method refuses holes with so many bars or more. Below 1 there is no limit.

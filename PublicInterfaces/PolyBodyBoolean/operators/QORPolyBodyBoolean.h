@@ -51,7 +51,7 @@ class QORProgressCallback;
 /// must forget at `Begins` what it has heard before; `Result` comes at most once.
 class QOR_EXPORT QORPolyBodyBoolean {
  public:
-  /// The default options with this overlaying tolerance.
+  /// The default options with this overlaying tolerance. It counts only once they are tolerant.
   explicit QORPolyBodyBoolean(double tolerance);
   /// The options are copied; null stands for the defaults.
   explicit QORPolyBodyBoolean(const QORPolyBodyBooleanOptions* options = nullptr);

@@ -23,7 +23,7 @@ class QORPolyBodyNaryObserver;
 /// The bodies are never changed. The result stands in the frame of the first.
 class QOR_EXPORT QORPolyBodyIntersect {
  public:
-  /// The default options with this overlaying tolerance.
+  /// The default options with this overlaying tolerance. It counts only once they are tolerant.
   explicit QORPolyBodyIntersect(double tolerance);
   /// The options are copied; null stands for the defaults.
   explicit QORPolyBodyIntersect(const QORPolyBodyOverlayOptions* options = nullptr);
