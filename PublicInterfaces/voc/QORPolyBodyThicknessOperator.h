@@ -56,8 +56,9 @@ class QOR_EXPORT QORPolyBodyThicknessOperator {
   zul::SharedPtr<QORPolyBody> GetResult() const { return _result; }
 
   /// The observer hears `Begins`, and the origins of all faces and of the sheets' vertices and edges. S_FALSE
-  /// when the result is not closed; E_INVALIDARG for a thickness or a point that is not finite. A failure
-  /// adds nothing to the output.
+  /// when the result is not closed; E_INVALIDARG for a thickness or a point that is not finite; E_FAIL when a
+  /// free edge is a ring without vertices, unless the mode is heterogeneous. A failure adds nothing to the
+  /// output.
   HRESULT Run(const QORPolyBody& body, QORPolyBodyUnaryObserver* observer = nullptr,
               AdvancedGeoObserver* advancedObserver = nullptr) {
     return Run(body, nullptr, observer, advancedObserver);

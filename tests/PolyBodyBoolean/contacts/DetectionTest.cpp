@@ -116,7 +116,7 @@ TEST(Detection, AbsorbedTrianglesLeaveTheTreeAndCellTreesNameTheirCells) {
              faces = BuildOperandBVHTree(*overlay, 2, 0);
   EXPECT_EQ(edges->GetItems(*edges->GetRoot()).size(), 12u);
   const CellBVHAttribute* leaf = CellBVHAttribute::Get(faces->GetNode(faces->GetNbNodes() - 1));
-  EXPECT_EQ(leaf->GetCellId()->GetCell(), overlay->GetOperand(0)->body->GetFace(1));
+  EXPECT_EQ(leaf->GetCell(), overlay->GetOperand(0)->body->GetFace(1));
 }
 
 TEST(Detection, ACellMayHaveAVolumeBesidesItsBox) {

@@ -122,12 +122,11 @@ TEST_F(Overlay, PointsAndSegmentsOfOnePlaceHaveOneRepresentative) {
 TEST_F(Overlay, SidesOfContactsKnowTheirMates) {
   int nbPatches = 0;
   for (QORPolyOverlaySegment* const segment : overlay->Segments()) {
-    KeySet<QORPolyOverlayPatch*> bounded;
-    CollectPatchesOfSegment(segment, bounded);
-    int expected = 0;
+    int bounded = 0, expected = 0;
+    for (auto* patch = segment->firstPatch; patch; patch = patch->GetNextPatch(segment)) ++bounded;
     for (const QORPolyOverlayPatch* const patch : overlay->Patches())
       expected += std::ranges::count(patch->border, segment);
-    EXPECT_EQ(static_cast<int>(bounded.Size()), expected);
+    EXPECT_EQ(bounded, expected);
     nbPatches += expected;
     if (segment->IsSingleSided() || !segment->IsPermanent()) continue;
     for (QORPolyCosegment& side : segment->side) {

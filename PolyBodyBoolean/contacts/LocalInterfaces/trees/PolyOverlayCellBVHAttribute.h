@@ -4,7 +4,6 @@
 
 #include "PolyOverlayForward.h"
 #include "QORPolyBVHAttribute.h"
-#include "QORPolyCellId.h"
 
 namespace PolyOverlay {
 
@@ -28,8 +27,6 @@ class CellBVHAttribute final : public QORPolyBVHAttribute {
   QORPolyOverlayCell* GetOverlayCell() const { return _cell; }
   /// What encloses the whole cell besides the node's box; null when the tree was built without.
   const QORPolyBoundingVolume* GetVolume() const { return _volume.get(); }
-  /// Names the operand's face, and is the same object every time; null for another kind of cell.
-  zul::SharedPtr<QORPolyCellId> GetCellId() const;
 
   /// The caller's cell.
   QORPolyCell* GetCell() const override;
@@ -46,8 +43,6 @@ class CellBVHAttribute final : public QORPolyBVHAttribute {
   QORPolyOverlayCell* _cell;
   Volume _volume;
   std::span<const QORBVHItem> _items;
-  mutable std::once_flag _isCellIdMade;
-  mutable zul::SharedPtr<QORPolyCellId> _cellId;
 };
 
 }  // namespace PolyOverlay

@@ -136,13 +136,6 @@ QORPolyOverlayFace* CellBVHAttribute::GetOverlayFace(const QORBVHNodeConst& node
   return attribute ? attribute->_cell->AsFace() : nullptr;
 }
 
-zul::SharedPtr<QORPolyCellId> CellBVHAttribute::GetCellId() const {
-  std::call_once(_isCellIdMade, [this] {
-    if (_cell->AsFace()) _cellId = zul::SharedPtr<QORPolyCellId>::Attach(QORPolyCellId::New(GetCell()));
-  });
-  return _cellId;
-}
-
 QORPolyCell* CellBVHAttribute::GetCell() const { return _cell->origin ? _cell->origin : _cell->cell; }
 
 QORPolyCell* CellBVHAttribute::GetOwnerCell() const { return _cell->cell; }

@@ -72,7 +72,5 @@ void CollectTipContactCluster(QORPolyOverlayTip* tip, KeySet<QORPolyOverlayTip*>
 /// The same over the points between bars.
 void CollectBarContactCluster(QORPolyOverlayBar* bar, KeySet<QORPolyOverlayBar*>& bars,
                               KeySet<QORPolyOverlayPoint*>& points);
-/// Adds the patches that the segments bound.
-void CollectPatchesOfSegment(const QORPolyOverlaySegment* segment, KeySet<QORPolyOverlayPatch*>& patches);
 
 }  // namespace PolyOverlay

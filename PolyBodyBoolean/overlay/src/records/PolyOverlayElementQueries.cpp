@@ -148,11 +148,6 @@ void CollectBarContactCluster(QORPolyOverlayBar* bar, KeySet<QORPolyOverlayBar*>
   CollectContactCluster(bar, bars, points);
 }
 
-void CollectPatchesOfSegment(const QORPolyOverlaySegment* segment, KeySet<QORPolyOverlayPatch*>& patches) {
-  for (QORPolyOverlayPatch* patch = segment->firstPatch; patch; patch = patch->GetNextPatch(segment))
-    patches.Insert(patch);
-}
-
 // ---- Vertices and edges
 
 QORPolyOverlayTip* GetTip(const Element* element, int i) {
