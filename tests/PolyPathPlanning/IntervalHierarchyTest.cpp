@@ -92,6 +92,15 @@ TEST(IntervalHierarchy, RefinesAThinStripOfALargeTriangle) {
   EXPECT_FALSE(IsOccupied(tree, {80, 91, 0}));
 }
 
+// There numbers lie farther apart than the tolerance, so a box cannot be divided for ever.
+TEST(IntervalHierarchy, EndsVeryFarFromTheOrigin) {
+  for (const double far : {1e16, 1e17, 1e20}) {
+    QORBIHTree tree;
+    const test::Soup soup{{{far, 0, 0}, {far + 100, 90, 0}, {far, 0, 80}}, {{0, 1, 2}}};
+    EXPECT_EQ(tree.Build(ContentOf({soup}, 0.2).get(), QORBIHTree::Complete), S_OK) << far;
+  }
+}
+
 TEST(IntervalHierarchy, ContentsSplitAndShedEmptySpace) {
   const auto content = ContentOf({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({7, 0, 0}, {8, 1, 1})}, 1);
   content->SetTolerance(0.5);

@@ -147,10 +147,11 @@ void QORBIHTriangleContent::Expand() {
       box[2 * v] = rows.Limit(row), box[2 * v + 1] = rows.Limit(row + 1);
       seen.FitHeight(box, _tolerance);
       if (!Overlap(box, _box) || !seen.Touches(box, _tolerance)) continue;
-      // A wall along the axes needs no finer cells than those that it fills.
-      const bool isFinal =
-          size == _tolerance || (IsThin(box, d, _tolerance) && seen.Covers(box, _tolerance + 2 * negligible));
+      // A wall along the axes needs no finer cells than those that it fills. Very far from the origin, there
+      // are no numbers left between the sides of a box.
+      const bool fills = IsThin(box, d, _tolerance) && seen.Covers(box, _tolerance + 2 * negligible);
       box = Intersection(box, _box);
+      const bool isFinal = size == _tolerance || fills || box == _box;
       if (isFinal && _isWideCell && run && (*run)[2 * u + 1] == box[2 * u] && (*run)[2 * d] == box[2 * d] &&
           (*run)[2 * d + 1] == box[2 * d + 1]) {
         (*run)[2 * u + 1] = box[2 * u + 1];
