@@ -5,6 +5,8 @@
 
 #include "PolyOverlayBarPriorities.h"
 #include "PolyOverlayBarVoxelGrid.h"
+#include "PolyPointMap.h"
+#include "PolySet.h"
 
 class QORPolyOverlayClusterManager;
 class QORPolyOverlayDebug;
@@ -44,8 +46,11 @@ class QORPolyOverlayBarStitcher {
   double tolerance;  ///< to be changed only before `InitPartition`
 
  private:
-  /// S_FALSE when no triangle has changed.
-  HRESULT RunPass(PolyOverlay::JoinVoxelRunUpdater& updater, QORPolyOverlayDebug* debug);
+  using Places = Poly::Set<QORMathPoint, Poly::PointComparator>;
+
+  /// Adds the positions of the vertices that are new or have moved to the places. S_FALSE when no triangle
+  /// has changed.
+  HRESULT RunPass(PolyOverlay::JoinVoxelRunUpdater& updater, Places& places, QORPolyOverlayDebug* debug);
   HRESULT RegularizeAndReconcile();
   /// Returns the side of a point to whose tip a cluster with these points goes, or null.
   const QORPolyCopoint* ChooseRepresentative(std::span<QORPolyOverlayPoint* const> points,

@@ -8,6 +8,7 @@
 #include "PolyOverlayElementsList.h"
 #include "PolyOverlayFlatTriangleClusters.h"
 #include "PolyOverlayJoinVoxelRunUpdater.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlayTipInsertion.h"
 #include "PolyOverlayVoxels.h"
@@ -25,6 +26,9 @@ constexpr int MostPasses = 1000;
 /// A corner that touches a seam between its points, but for rounding, is found and dropped again in each
 /// pass.
 constexpr int MostIdlePasses = 3;
+/// Passes that come to rest put vertices at new places, but for the last two or three. Others go in circles,
+/// cut the same bar at the same place for ever, and leave a flat triangle there each time.
+constexpr int MostPassesWithoutNewPlace = 10;
 /// Where many bars lie within the tolerance of each other, each hands its tips to all others without end.
 constexpr unsigned MostTipsPerPoint = 4;
 
@@ -63,12 +67,16 @@ HRESULT QORPolyOverlayBarStitcher::MakeOverlayConformal(QORPolyOverlayDebug* deb
   if (!_grid) return E_FAIL;
   JoinVoxelRunUpdater updater(_overlay, tolerance, _barFilter, _priority, _pairFilter, *_grid);
   unsigned nbPoints = 0;
-  for (int pass = 0, nbIdle = 0; pass < MostPasses; ++pass) {
-    HRESULT code = RunPass(updater, debug);
+  Places places;
+  for (int pass = 0, nbIdle = 0, nbWithoutNewPlace = 0; pass < MostPasses; ++pass) {
+    const unsigned nbPlaces = places.Size();
+    HRESULT code = RunPass(updater, places, debug);
     if (FAILED(code)) return code;
     if (!updater.HasImpactedTips()) return S_OK;
     nbIdle = code == S_FALSE && _overlay.GetNbPoints() == nbPoints ? nbIdle + 1 : 0;
     if (nbIdle == MostIdlePasses) return S_OK;
+    nbWithoutNewPlace = places.Size() == nbPlaces ? nbWithoutNewPlace + 1 : 0;
+    if (nbWithoutNewPlace == MostPassesWithoutNewPlace) return E_FAIL;
     nbPoints = _overlay.GetNbPoints();
     code = updater.Update();
     if (FAILED(code)) return code;
@@ -76,7 +84,8 @@ HRESULT QORPolyOverlayBarStitcher::MakeOverlayConformal(QORPolyOverlayDebug* deb
   return E_FAIL;
 }
 
-HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, QORPolyOverlayDebug* debug) {
+HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, Places& places,
+                                           QORPolyOverlayDebug* debug) {
   Poly::Overlay::ElementsList changes(_overlay);
   const auto clusters = std::make_shared<QORPolyOverlayClusterManager>(_overlay, true);
   Triangulator triangulator(_overlay, clusters);
@@ -107,6 +116,8 @@ HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, QORPoly
   clusters->Deactivate();
   if (SUCCEEDED(code)) code = _overlay.UpgradeContactsAsPermanent({});
   if (FAILED(code)) return code;
+  for (const Tip& tip : changes.changedTips)
+    if (QORMathPoint place; SUCCEEDED(GetTipPosition(_overlay, tip, place))) places.Insert(place);
   if (changes.changedTriangles.IsEmpty()) return S_FALSE;
   code = SettleChangedTriangles(_overlay, changes);
   return FAILED(code) ? code : S_OK;
