@@ -519,6 +519,30 @@ BodyPtr FlatSheet(double size, int cells) {
   return MakeBody(sheet, std::vector<int>(sheet.triangles.size(), 0));
 }
 
+/// The curve of the cut has a gap at this triangle, as there is no plane in which to look for it. A surface
+/// that is far larger than the solid then has no triangle that lies on the wrong side as a whole.
+TEST(TolerantDriver, ASurfaceIsTrimmedByASolidWithATriangleWithoutArea) {
+  Soup box = Box({-1, -1, -1}, {1, 1, 2});
+  std::vector<int> sides = SidesOfBox(box);
+  const auto isDiagonalOfWall = [&](int a, int b) {
+    const QORMathVector way = box.points[b] - box.points[a];
+    return way.z != 0 && (way.x != 0 || way.y != 0);
+  };
+  std::size_t t = 0;
+  while (!isDiagonalOfWall(box.triangles[t][0], box.triangles[t][1])) ++t;
+  const auto [a, b, c] = box.triangles[t];
+  const int middle = static_cast<int>(box.points.size());
+  box.points.push_back(box.points[a] + (box.points[b] - box.points[a]) * 0.5);
+  box.triangles[t] = {a, middle, c};
+  box.triangles.insert(box.triangles.end(), {{middle, b, c}, {a, b, middle}});
+  sides.insert(sides.end(), 2, sides[t]);
+  const BodyPtr solid = MakeBody(box, sides, true),
+                sheet = MakeSheet({{{-9, -9, 0}, {9, -9, 0}, {9, 9, 0}, {-9, 9, 0}}, {{0, 1, 2}, {0, 2, 3}}});
+  BooleanRun trim(Road::Operator, *sheet, *solid, Tolerant());
+  EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), 4, 10 * Tolerance);
+  EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), 320, 10 * Tolerance);
+}
+
 TEST(TolerantDriver, ASurfaceIsTrimmedByASolidAndSplitsIt) {
   // One wall of the box misses the border of the sheet by a hair.
   const BodyPtr sheet = FlatSheet(4, 3),

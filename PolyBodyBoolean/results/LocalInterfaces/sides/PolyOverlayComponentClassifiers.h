@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "PolyOverlayRecords.h"
 
 class QORBVHTree;
@@ -10,6 +12,12 @@ class QORPolyOverlayBodyBuilder;
 namespace PolyOverlay {
 
 class FindTriangleBelow;
+
+/// Returns the nearest triangle within the distance that does not belong to the operand `hidden`, or a null
+/// face.
+std::pair<QORPolyOverlayFace*, int> FindNearestTriangle(const QORBVHTree& tree,
+                                                        const QORPolyOverlayOperand* hidden,
+                                                        const QORMathPoint& point, double distance);
 
 /// A vertex of a component and the triangle straight below it.
 struct ComponentProbe {

@@ -56,32 +56,6 @@ HRESULT Settle(const FaceSet& component, QORPolyOverlayBodyBuilder* builder, boo
   return S_OK;
 }
 
-/// Returns true if a triangle of another operand comes within the tolerance of the point.
-bool IsOnOtherOperand(const QORBVHTree& tree, const QORPolyOverlayOperand* own, const QORMathPoint& point,
-                      double tolerance) {
-  QORMathBox reach(point, point);
-  reach.Inflate(tolerance);
-  const QORPolyBoxf box(reach);
-  std::vector<const QORBVHNodeConst*> open;
-  if (tree.GetRoot()) open.push_back(tree.GetRoot());
-  while (!open.empty()) {
-    const QORBVHNodeConst& node = *open.back();
-    open.pop_back();
-    if (!node.GetBox().IsIntersecting(box)) continue;
-    for (const QORBVHNodeConst& child : node.GetChildren()) open.push_back(&child);
-    const QORPolyOverlayFace* const face = node.IsLeaf() ? CellBVHAttribute::GetOverlayFace(node) : nullptr;
-    if (!face || face->operand == own) continue;
-    for (const QORBVHItem& item : tree.GetItems(node)) {
-      QORMathPoint corners[3];
-      if (item.box.IsIntersecting(box) &&
-          SUCCEEDED(face->mesh->GetTrianglePoints(item.number, corners[0], corners[1], corners[2])) &&
-          QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(point, corners) <= tolerance * tolerance)
-        return true;
-    }
-  }
-  return false;
-}
-
 /// Tries one triangle after the other until its ray starts clear of the other faces. The faces of `ignored`,
 /// and those of the operand `hidden`, are not met. The ray starts at the lowest corner. One that lies on the
 /// other operand may have come to its wrong side, and is taken only if there is no better one.
@@ -96,7 +70,7 @@ bool FindProbe(const QORBVHTree& tree, const FaceSet& component, const FaceSet& 
     const QORMathPoint& lowest = *std::ranges::min_element(
         corners,
         [](const QORMathPoint& p, const QORMathPoint& q) { return Poly::CompareBelowAbove(p, q) < 0; });
-    return !IsOnOtherOperand(tree, face->operand, lowest, GetToleranceAt(*face));
+    return !FindNearestTriangle(tree, face->operand, lowest, GetToleranceAt(*face)).first;
   };
   for (const bool mustBeClear : {true, false})
     for (QORPolyOverlayFace* face : component)
@@ -152,6 +126,37 @@ HRESULT ClassifyAll(QORPolyBodyOverlay& overlay, Poly::FunctionRef<const QORBVHT
 }
 
 }  // namespace
+
+std::pair<QORPolyOverlayFace*, int> FindNearestTriangle(const QORBVHTree& tree,
+                                                        const QORPolyOverlayOperand* hidden,
+                                                        const QORMathPoint& point, double distance) {
+  std::pair<QORPolyOverlayFace*, int> nearest{nullptr, 0};
+  double least = distance * distance;
+  QORMathBox reach(point, point);
+  reach.Inflate(distance);
+  const QORPolyBoxf box(reach);
+  std::vector<const QORBVHNodeConst*> open;
+  if (tree.GetRoot()) open.push_back(tree.GetRoot());
+  while (!open.empty()) {
+    const QORBVHNodeConst& node = *open.back();
+    open.pop_back();
+    if (!node.GetBox().IsIntersecting(box)) continue;
+    for (const QORBVHNodeConst& child : node.GetChildren()) open.push_back(&child);
+    QORPolyOverlayFace* const face = node.IsLeaf() ? CellBVHAttribute::GetOverlayFace(node) : nullptr;
+    if (!face || face->operand == hidden) continue;
+    for (const QORBVHItem& item : tree.GetItems(node)) {
+      QORMathPoint corners[3];
+      if (!item.box.IsIntersecting(box) ||
+          FAILED(face->mesh->GetTrianglePoints(item.number, corners[0], corners[1], corners[2])))
+        continue;
+      const double square = QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(point, corners);
+      if (square > least) continue;
+      least = square;
+      nearest = {face, item.number};
+    }
+  }
+  return nearest;
+}
 
 bool ComponentProbe::Shoot(const FindTriangleBelow& search, const QORBVHTree& tree,
                            QORPolyOverlayFace* fromFace, int fromTriangle) {
