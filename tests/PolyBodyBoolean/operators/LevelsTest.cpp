@@ -497,6 +497,24 @@ TEST(TolerantPasses, ALaterAttemptMakesASheetButNoSlivers) {
   }
 }
 
+/// Corners of the ball lie within the tolerance on both sides of the sheet.
+TEST(TolerantPasses, ASheetTrimmedByAFineBallDoesNotTurnUpAtItsRim) {
+  const double radius = 25 * Tolerance;
+  const Soup ball = UVSphere({0, 0, 0}, radius, 160, 80);
+  for (const double height : {-0.31 * radius, 0.31 * radius}) {
+    const double side = 1.5 * radius;
+    const Soup square{
+        {{-side, -side, height}, {side, -side, height}, {side, side, height}, {-side, side, height}},
+        {{0, 1, 2}, {0, 2, 3}}};
+    const BodyPtr sheet = MakeBody(square, {0, 0}), solid = MakeSolid(ball);
+    const double disc = std::numbers::pi * (radius * radius - height * height),
+                 slack = 2 * std::numbers::pi * radius * Tolerance;
+    BooleanRun trim(Road::Operator, *sheet, *solid, Tolerant());
+    EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), disc, slack) << height;
+    EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), Area(square) - disc, slack) << height;
+  }
+}
+
 /// Their corners are rounded in steps shorter than the tolerance, so their flat sides have triangles that are
 /// much thinner. Moved by up to the tolerance, these fold over and cross their neighbours.
 TEST(TolerantPasses, PlatesWithFinelyRoundedCornersCanSlideOnEachOther) {

@@ -33,6 +33,10 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   bool IsInside(const int windingNumbers[2]) const;
   HRESULT FindFilms(const QORPolyBodyOverlay& overlay);
   bool IsThinnerThan(double thickness, const QORPolyBodyOverlay& overlay) const;
+  /// Returns true for a piece of a surface that lies on the solid and stands upright on the place from which
+  /// it was cut. Where corners of the solid lie within the tolerance on both sides of the surface, this gets
+  /// them all, and would go on along the wall from one to the next.
+  bool HasBecomeWall(const QORPolyOverlayFace* face, int triangle) const;
 
   int _type;
   double _leastThickness = 0;

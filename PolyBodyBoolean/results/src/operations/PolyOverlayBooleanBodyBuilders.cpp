@@ -8,11 +8,13 @@
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayFilms.h"
 #include "PolyOverlayIterators.h"
+#include "PolyOverlayMeshUtilities.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBoolean.h"
+#include "QORPolyFace.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 
@@ -146,7 +148,12 @@ HRESULT BooleanOperationBodyBuilder::FindFilms(const QORPolyBodyOverlay& overlay
 HRESULT BooleanOperationBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side,
                                                       int& position) const {
   const HRESULT code = BooleanBodyBuilder::ClassifyTriangle(face, triangle, side, position);
-  if (code != S_OK || _films.empty()) return code;
+  if (code != S_OK) return code;
+  if (position == Boundary && GetOperandDimension(0) == Surface && HasBecomeWall(face, triangle)) {
+    position = Exterior;
+    side = 0;
+  }
+  if (_films.empty()) return S_OK;
   const auto [back, front] = GetSideVolumes(face, triangle);
   const bool isAtBack = std::ranges::binary_search(_films, back);
   if (!isAtBack && !std::ranges::binary_search(_films, front)) return S_OK;
@@ -155,6 +162,17 @@ HRESULT BooleanOperationBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, 
   position = isInResult ? Exterior : Interior;
   side = 0;
   return S_OK;
+}
+
+bool BooleanOperationBodyBuilder::HasBecomeWall(const QORPolyOverlayFace* face, int triangle) const {
+  const QORPolyFace* const origin = static_cast<const QORPolyFace*>(face->origin);
+  if (triangle == 0 || !origin || GetWindings(face, triangle, 1).jump == 0) return false;
+  QORMathVector before, now;
+  if (FAILED(ComputeTriangleNormal(*origin->GetMesh(), face->GetOriginTriangle(triangle), before)) ||
+      FAILED(ComputeTriangleNormal(*face->mesh, triangle, now)))
+    return false;
+  constexpr double LeastCosine = 0.7;  // of half a right angle
+  return before * now < LeastCosine;
 }
 
 bool BooleanOperationBodyBuilder::IsUniformFace(const QORPolyOverlayFace* face) const {
