@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "PolyFunctionRef.h"
@@ -20,7 +21,8 @@ class LineGrid {
 
   void Add(const std::array<QORMathPoint, 3>& corners) { _triangles.push_back(corners); }
   void Build(ThreadMode mode);
-  void ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, Visitor visit) const;
+  void ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, double reach,
+                       Visitor visit) const;
   double GetNoise() const { return _noise; }
 
  private:
@@ -79,7 +81,7 @@ template <class Label>
 class LineDepths {
  public:
   struct Crossing {
-    double height;  ///< above the place, measured along the line to the side of the question's normal
+    double height;  ///< above the place, measured along the question's normal
     double slope;   ///< how much the height changes for each step aside; large where the line grazes
     Label change;   ///< what lies below the crossing minus what lies above it
     int triangle;   ///< in the order of `Add`, from 0
@@ -92,19 +94,21 @@ class LineDepths {
   /// Has to be called once, after all triangles have been added.
   void Build(ThreadMode mode) { _grid.Build(mode); }
 
-  /// Calls `visit` with each crossing of the line through the place, in no order that means anything. The
-  /// normal must not be zero.
+  /// Calls `visit` with each crossing of the line through the place, in no order that means anything, but not
+  /// with those that are higher or lower than `reach`. The normal must not be zero.
   template <class Visit>
-  void ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, const Visit& visit) const {
-    _grid.ForEachCrossing(place, normal, [&](int triangle, double height, double slope, bool looksUp) {
+  void ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, const Visit& visit,
+                       double reach = std::numeric_limits<double>::infinity()) const {
+    _grid.ForEachCrossing(place, normal, reach, [&](int triangle, double height, double slope, bool looksUp) {
       visit(Crossing{height, slope, _labels[triangle] * (looksUp ? 1 : -1), triangle});
     });
   }
   /// Gives the same crossings, the lowest first.
-  void GetCrossings(const QORMathPoint& place, const QORMathVector& normal,
-                    std::vector<Crossing>& met) const {
+  void GetCrossings(const QORMathPoint& place, const QORMathVector& normal, std::vector<Crossing>& met,
+                    double reach = std::numeric_limits<double>::infinity()) const {
     met.clear();
-    ForEachCrossing(place, normal, [&](const Crossing& crossing) { met.push_back(crossing); });
+    ForEachCrossing(
+        place, normal, [&](const Crossing& crossing) { met.push_back(crossing); }, reach);
     std::sort(met.begin(), met.end(), [](const Crossing& a, const Crossing& b) {
       return a.height != b.height ? a.height < b.height : a.triangle < b.triangle;
     });

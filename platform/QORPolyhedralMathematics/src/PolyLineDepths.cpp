@@ -1,6 +1,5 @@
 #include "PolyLineDepths.h"
 
-#include <limits>
 #include <numeric>
 
 #include "PolyForEachRange.h"
@@ -32,41 +31,37 @@ LineGrid::Seen LineGrid::See(const QORMathPoint& point, int direction) {
 /// left, for all lines alike. So the answer for the opposite line is always the opposite one.
 bool LineGrid::IsLeft(const Seen& from, const Seen& to, const Seen& place) {
   const bool isTurned = to[0] != from[0] ? to[0] < from[0] : to[1] < from[1];
-  if (isTurned) return !IsLeft(to, from, place);
-  return QORExpShewchuk::orient2d(from.data(), to.data(), place.data(), place.data()) >= 0;
+  const Seen &first = isTurned ? to : from, &last = isTurned ? from : to;
+  return (QORExpShewchuk::orient2d(first.data(), last.data(), place.data(), place.data()) >= 0) != isTurned;
 }
 
 int LineGrid::View::GetSquare(double value, int axis) const {
   return static_cast<int>(std::clamp((value - low[axis]) / size, 0.0, nbAlong - 1.0));
 }
 
-/// Calls `visit` with each square that the triangle may touch.
+/// Calls `visit` with each square that the triangle touches, row by row.
 template <class Visit>
-void LineGrid::View::ForEachSquare(const SeenTriangle& t, const Visit& visit) const {
-  int begin[2], end[2];
-  for (const int axis : {0, 1}) {
-    const auto [least, most] = std::minmax({t[0][axis], t[1][axis], t[2][axis]});
-    begin[axis] = GetSquare(least, axis);
-    end[axis] = GetSquare(most, axis) + 1;
-  }
-  // A square is clear of the triangle when a circle around it lies beyond one of the sides. The circle is
-  // drawn a little too large, so that rounding does not matter.
-  const double radius = 0.75 * size;
-  const auto getSide = [](const Seen& a, const Seen& b, double x, double y) {
-    return (b[0] - a[0]) * (y - a[1]) - (b[1] - a[1]) * (x - a[0]);
-  };
-  const double turn = getSide(t[0], t[1], t[2][0], t[2][1]) < 0 ? -1 : 1;
-  double reaches[3];
-  for (int k = 0; k < 3; ++k)
-    reaches[k] = radius * std::hypot(t[(k + 1) % 3][0] - t[k][0], t[(k + 1) % 3][1] - t[k][1]);
-  for (int y = begin[1]; y < end[1]; ++y)
-    for (int x = begin[0]; x < end[0]; ++x) {
-      const double middleX = low[0] + (x + 0.5) * size, middleY = low[1] + (y + 0.5) * size;
-      bool isClear = false;
-      for (int k = 0; k < 3; ++k)
-        isClear |= turn * getSide(t[k], t[(k + 1) % 3], middleX, middleY) < -reaches[k];
-      if (!isClear) visit(y * nbAlong + x);
+void LineGrid::View::ForEachSquare(const SeenTriangle& triangle, const Visit& visit) const {
+  const double margin = 0.01 * size;  // so that rounding does not matter
+  const auto [lowest, highest] = std::minmax({triangle[0][1], triangle[1][1], triangle[2][1]});
+  const int last = GetSquare(highest + margin, 1);
+  for (int row = GetSquare(lowest - margin, 1); row <= last; ++row) {
+    const double floor = low[1] + row * size - margin, ceiling = floor + size + 2 * margin;
+    double left = std::numeric_limits<double>::max(), right = -left;
+    for (int k = 0; k < 3; ++k) {
+      const Seen &a = triangle[k], &b = triangle[(k + 1) % 3];
+      const auto [bottom, top] = std::minmax(a[1], b[1]);
+      if (bottom == top || top < floor || bottom > ceiling) continue;
+      for (const double y : {std::max(bottom, floor), std::min(top, ceiling)}) {
+        const double x = a[0] + (y - a[1]) / (b[1] - a[1]) * (b[0] - a[0]);
+        left = std::min(left, x);
+        right = std::max(right, x);
+      }
     }
+    if (left > right) continue;
+    const int end = row * nbAlong + GetSquare(right + margin, 0);
+    for (int square = row * nbAlong + GetSquare(left - margin, 0); square <= end; ++square) visit(square);
+  }
 }
 
 void LineGrid::View::Build(const std::vector<std::array<QORMathPoint, 3>>& all, int direction) {
@@ -118,32 +113,38 @@ void LineGrid::Build(ThreadMode mode) {
   _triangles = {};
 }
 
-void LineGrid::ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, Visitor visit) const {
+void LineGrid::ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, double reach,
+                               Visitor visit) const {
   const auto& directions = GetDirections();
   int direction = 0;
   for (const int other : {1, 2})
     if (std::abs(normal * directions[other]) > std::abs(normal * directions[direction])) direction = other;
-  const double up = normal * directions[direction] < 0 ? -1 : 1;
+  // How far the line leads along the normal for each unit of its length.
+  const double rise = normal * directions[direction] / normal.Norm();
   const View& view = _views[direction];
   if (view.triangles.empty()) return;
   const Seen seen = See(place, direction);
+  const double lowestHeight = seen[2] - reach / std::abs(rise),
+               highestHeight = seen[2] + reach / std::abs(rise);
   const int square = view.GetSquare(seen[1], 1) * view.nbAlong + view.GetSquare(seen[0], 0);
   for (int i = view.first[square]; i < view.first[square + 1]; ++i) {
     const int triangle = view.listed[i];
     const auto& [a, b, c] = view.triangles[triangle];
+    const auto [lowest, highest] = std::minmax({a[2], b[2], c[2]});
+    if (lowest > highestHeight || highest < lowestHeight) continue;
     const bool looksToViewer = IsLeft(a, b, seen);
     if (IsLeft(b, c, seen) != looksToViewer || IsLeft(c, a, seen) != looksToViewer) continue;
 
     const QORMathVector toB(b[0] - a[0], b[1] - a[1], b[2] - a[2]),
         toC(c[0] - a[0], c[1] - a[1], c[2] - a[2]), across = toB ^ toC;
-    const auto [lowest, highest] = std::minmax({a[2], b[2], c[2]});
     double height = lowest, slope = std::numeric_limits<double>::infinity();
     if (across.z != 0) {
-      const double rise = (across.x * (seen[0] - a[0]) + across.y * (seen[1] - a[1])) / across.z;
-      height = std::clamp(a[2] - rise, lowest, highest);
+      const double step = (across.x * (seen[0] - a[0]) + across.y * (seen[1] - a[1])) / across.z;
+      height = std::clamp(a[2] - step, lowest, highest);
       slope = std::hypot(across.x, across.y) / std::abs(across.z);
     }
-    visit(triangle, up * (height - seen[2]), slope, looksToViewer == (up > 0));
+    if (height < lowestHeight || height > highestHeight) continue;
+    visit(triangle, rise * (height - seen[2]), slope, looksToViewer == (rise > 0));
   }
 }
 

@@ -67,7 +67,7 @@ TEST(LineDepths, MeasureAlongTheNormalTheyAreAskedFor) {
       depths.GetCrossings(QORMathPoint(0.5, 0.5, 0.5) + 0.6 * normal, normal, met);
       ASSERT_EQ(met.size(), 2u);
       EXPECT_EQ(met.back().change, 1);
-      EXPECT_NEAR(-met.back().height / std::hypot(1, met.back().slope), 0.1, 1e-12);
+      EXPECT_NEAR(-met.back().height, 0.1, 1e-12);
       EXPECT_LT(met.back().slope, std::sqrt(2.0));
     }
 }

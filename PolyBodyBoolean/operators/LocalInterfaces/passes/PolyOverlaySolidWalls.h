@@ -1,12 +1,12 @@
 #pragma once
 
 #include <array>
-#include <vector>
 
+#include "PolyLineDepths.h"
 #include "PolyOverlayForward.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayKeys.h"
-#include "QORMathPoint.h"
+#include "PolyThreadMode.h"
 
 namespace PolyOverlay {
 
@@ -18,11 +18,13 @@ struct WallLosses {
   std::array<bool, 2> swept = {};
 };
 
-/// A triangle of a solid, where it was before the passes.
+/// A side of a solid, as a line meets it.
 struct SolidSide {
-  std::array<QORMathPoint, 3> corners;
   Triangle triangle;
   int solid;
+  bool isWayOut;  ///< the line leaves the solid there
+
+  SolidSide operator*(int sign) const { return {triangle, solid, isWayOut == (sign > 0)}; }
 };
 
 /// Remembers where the surfaces of the solids were before the passes, to find out which walls have been lost.
@@ -43,15 +45,21 @@ class SolidWalls {
   ///
   /// Without winding numbers, sides that have changed places are not seen.
   bool FindLost(const QORPolyBodyOverlay& overlay, double tolerance, const WallLosses& losses,
-                KeySet<Triangle>& lost) const;
+                KeySet<Triangle>& lost);
 
   /// The same for two solids and between two passes, when triangles that lie on each other are all still
   /// there. Here only walls count whose sides have met, and none in places that both solids have closed. If
   /// there is one, `lost` also gets the walls near it that a face has come across.
-  bool FindLostEarly(const QORPolyBodyOverlay& overlay, double tolerance, KeySet<Triangle>& lost) const;
+  bool FindLostEarly(const QORPolyBodyOverlay& overlay, double tolerance, KeySet<Triangle>& lost);
 
  private:
-  std::vector<SolidSide> _sides;
+  using Sides = Poly::LineDepths<SolidSide>;
+
+  const Sides& GetSides();
+
+  Sides _sides;
+  Poly::ThreadMode _threadMode;
+  bool _areSidesReady = false;
 };
 
 }  // namespace PolyOverlay

@@ -13,7 +13,6 @@
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORMathBox.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -26,81 +25,45 @@ namespace {
 constexpr double LeastWidth = std::numbers::sqrt2, Reach = 2.5, LeastThickness = 0.5, LeastGap = 1,
                  LeastCommon = 1;
 
-/// What a search needs to know of a side.
-struct SearchedSide {
-  const SolidSide* side;
-  QORMathBox box;
-  QORMathVector normal;  ///< of any length
-
-  explicit SearchedSide(const SolidSide& solidSide)
-      : side(&solidSide),
-        box(solidSide.corners[0], solidSide.corners[1], solidSide.corners[2]),
-        normal((solidSide.corners[1] - solidSide.corners[0]) ^
-               (solidSide.corners[2] - solidSide.corners[0])) {}
-};
-
-/// Where a line has met a solid before the passes.
-struct Crossing {
-  double height;
-  bool isWayOut;
-  int solid;
-  Triangle triangle;
-
-  bool operator<(const Crossing& other) const {
-    return height != other.height ? height < other.height : isWayOut < other.isWayOut;
-  }
-};
+using Sides = Poly::LineDepths<SolidSide>;
+using Crossing = Sides::Crossing;
 
 /// A point in a triangle of the overlay, and the line through it along the normal.
 struct Place {
   QORMathPoint point;
   QORMathVector normal;
-
-  /// Adds the place where the line crosses the side, unless that is farther away than `reach`.
-  void Cross(const SearchedSide& searched, double reach, std::vector<Crossing>& crossings) const;
 };
-
-void Place::Cross(const SearchedSide& searched, double reach, std::vector<Crossing>& crossings) const {
-  const auto& [corners, triangle, solid] = *searched.side;
-  const double slope = searched.normal * normal;
-  if (slope == 0) return;
-  const double height = searched.normal * (corners[0] - point) / slope;
-  if (!(std::fabs(height) <= reach)) return;
-  const QORMathPoint crossed = point + normal * height;
-  for (int i = 0; i < 3; ++i)
-    if (((corners[(i + 1) % 3] - corners[i]) ^ (crossed - corners[i])) * searched.normal < 0) return;
-  crossings.push_back({height, slope > 0, solid, triangle});
-}
 
 /// A triangle in which the sides of a solid have met or changed places.
 struct ClosedPlace : Place {
   int solid;
   bool isCommon;  ///< another solid has closed there, too
 
-  bool FindLostWall(std::vector<Crossing>& crossings, double tolerance, KeySet<Triangle>& sides) const;
+  bool FindLostWall(std::span<const Crossing> crossings, double tolerance, KeySet<Triangle>& sides) const;
 };
 
 /// The two nearest sides that face opposite ways have closed. Where there are none, a part of the surface has
 /// only folded over.
-bool ClosedPlace::FindLostWall(std::vector<Crossing>& crossings, double tolerance,
+bool ClosedPlace::FindLostWall(std::span<const Crossing> crossings, double tolerance,
                                KeySet<Triangle>& sides) const {
-  std::erase_if(crossings, [this](const Crossing& crossing) { return crossing.solid != solid; });
-  std::sort(crossings.begin(), crossings.end());
-  const Crossing *low = nullptr, *high = nullptr;
+  const Crossing *previous = nullptr, *low = nullptr, *high = nullptr;
   double nearest = HUGE_VAL;
-  for (std::size_t i = 1; i < crossings.size(); ++i) {
-    const double farther = std::max(std::fabs(crossings[i - 1].height), std::fabs(crossings[i].height));
-    if (crossings[i - 1].isWayOut == crossings[i].isWayOut || farther >= nearest) continue;
+  for (const Crossing& crossing : crossings) {
+    if (crossing.change.solid != solid) continue;
+    const Crossing* const before = std::exchange(previous, &crossing);
+    if (!before || before->change.isWayOut == crossing.change.isWayOut) continue;
+    const double farther = std::max(std::fabs(before->height), std::fabs(crossing.height));
+    if (farther >= nearest) continue;
     nearest = farther;
-    low = &crossings[i - 1];
-    high = &crossings[i];
+    low = before;
+    high = &crossing;
   }
   if (!low) return false;
-  const bool isGap = low->isWayOut;
+  const bool isGap = low->change.isWayOut;
   if (high->height - low->height <= (isGap ? LeastGap : isCommon ? LeastCommon : LeastThickness) * tolerance)
     return false;
-  sides.Insert(low->triangle);
-  sides.Insert(high->triangle);
+  sides.Insert(low->change.triangle);
+  sides.Insert(high->change.triangle);
   return true;
 }
 
@@ -120,7 +83,7 @@ struct SharedPlace : Place {
 const Crossing* SharedPlace::FindSide(std::span<const Crossing> crossings, int solid) const {
   const Crossing* nearest = nullptr;
   for (const Crossing& crossing : crossings)
-    if (crossing.solid == solid && crossing.isWayOut == isWayOut[solid] &&
+    if (crossing.change.solid == solid && crossing.change.isWayOut == isWayOut[solid] &&
         (!nearest || std::fabs(crossing.height) < std::fabs(nearest->height)))
       nearest = &crossing;
   return nearest;
@@ -131,9 +94,9 @@ const Crossing* FindFarSide(std::span<const Crossing> crossings, const Crossing&
   const Crossing* nearest = nullptr;
   double thickness = HUGE_VAL;
   for (const Crossing& crossing : crossings) {
-    const double inward = (side.height - crossing.height) * (side.isWayOut ? 1 : -1);
-    if (crossing.solid != side.solid || crossing.isWayOut == side.isWayOut || inward <= 0 ||
-        inward >= thickness)
+    const double inward = (side.height - crossing.height) * (side.change.isWayOut ? 1 : -1);
+    if (crossing.change.solid != side.change.solid || crossing.change.isWayOut == side.change.isWayOut ||
+        inward <= 0 || inward >= thickness)
       continue;
     thickness = inward;
     nearest = &crossing;
@@ -157,8 +120,8 @@ bool SharedPlace::FindSweptWall(std::span<const Crossing> crossings, double tole
     if (!counts[i] || !farSide[i] || thickness[i] <= LeastThickness * tolerance) continue;
     const double height = farSide[i]->height;
     if ((height - side[i]->height) * (side[1 - i]->height - height) <= 0) continue;
-    sides.Insert(side[i]->triangle);
-    sides.Insert(farSide[i]->triangle);
+    sides.Insert(side[i]->change.triangle);
+    sides.Insert(farSide[i]->change.triangle);
     isSwept = true;
   }
   return isSwept;
@@ -401,124 +364,69 @@ Places FindPlacesBetweenPasses(const QORPolyBodyOverlay& overlay, double leastWi
   return places;
 }
 
-using Sides = std::vector<const SearchedSide*>;
-
-/// Returns true if, seen from all the places, the sides of each solid look the same way, so that no wall ends
-/// there. May answer false where that is so, but the normals differ much.
-template <class AnyPlace>
-bool LookOneWay(std::span<const AnyPlace> places, const Sides& sides) {
-  // Two directions that both lie within half a right angle of a third one have a positive product.
-  constexpr double SquaredCosine = 0.51;
-  const QORMathVector& view = places.front().normal;
-  const auto getDirection = [&](const QORMathVector& normal) {
-    const double slope = normal * view;
-    return slope * slope < SquaredCosine * (normal * normal) ? 0 : slope > 0 ? 1 : -1;
-  };
-  std::array<int, 2> directions = {};  // of the solids
-  return std::ranges::all_of(places, [&](const Place& place) { return getDirection(place.normal) == 1; }) &&
-         std::ranges::all_of(sides, [&](const SearchedSide* side) {
-           int& direction = directions[side->side->solid];
-           if (direction == 0) direction = getDirection(side->normal);
-           return direction != 0 && getDirection(side->normal) == direction;
-         });
-}
-
-/// Reorders the places along the longest side of their box, and returns the two halves.
-template <class AnyPlace>
-std::array<std::span<AnyPlace>, 2> Halve(std::span<AnyPlace> places, const QORMathBox& box) {
-  const QORMathVector size = box.GetDiagonal();
-  const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-  const std::size_t half = places.size() / 2;
-  std::nth_element(places.begin(), places.begin() + half, places.end(),
-                   [axis](const Place& a, const Place& b) { return a.point[axis] < b.point[axis]; });
-  return {places.first(half), places.subspan(half)};
-}
-
-/// Calls `find` with each place and what its line has met, but not where that cannot be both sides of a wall.
-/// Returns true if one of the calls does. Halves the places until few are left, and each half keeps only the
-/// sides that are near it.
+/// Calls `find` with each place and the sides that a line through it meets nearby, the lowest first. Returns
+/// true if one of the calls does.
 template <class AnyPlace, class Find>
-bool FindAny(std::vector<AnyPlace>& places, std::span<const SolidSide> solidSides, double reach,
-             const Find& find) {
-  constexpr std::size_t FewPlaces = 8;
-  if (places.empty()) return false;
-  const std::vector<SearchedSide> searched(solidSides.begin(), solidSides.end());
-  struct Part {
-    std::span<AnyPlace> places;
-    Sides sides;
-  };
-  std::vector<Part> parts(1, {places, {}});
-  for (const SearchedSide& side : searched) parts[0].sides.push_back(&side);
-
+bool FindAny(const std::vector<AnyPlace>& places, const Sides& sides, double tolerance, const Find& find) {
   bool hasFound = false;
   std::vector<Crossing> crossings;
-  while (!parts.empty()) {
-    Part part = std::move(parts.back());
-    parts.pop_back();
-    QORMathBox box;
-    for (const Place& place : part.places) box.AddInside(place.point);
-    std::erase_if(part.sides, [&](const auto* side) { return !side->box.IsIntersecting(box, reach); });
-    if (LookOneWay<AnyPlace>(part.places, part.sides)) continue;
-    if (part.places.size() > FewPlaces) {
-      const auto [first, second] = Halve(part.places, box);
-      parts.push_back({second, part.sides});
-      parts.push_back({first, std::move(part.sides)});
-      continue;
-    }
-    for (const AnyPlace& place : part.places) {
-      crossings.clear();
-      for (const SearchedSide* side : part.sides)
-        if (side->box.IsContaining(place.point, reach)) place.Cross(*side, reach, crossings);
-      hasFound |= find(place, crossings);
-    }
+  for (const AnyPlace& place : places) {
+    sides.GetCrossings(place.point, place.normal, crossings, Reach * tolerance);
+    hasFound |= find(place, crossings);
   }
   return hasFound;
 }
 
 }  // namespace
 
-SolidWalls::SolidWalls(const QORPolyBodyOverlay& overlay) {
-  _sides.reserve(CountFaceTriangles(overlay));
+SolidWalls::SolidWalls(const QORPolyBodyOverlay& overlay) : _threadMode(overlay.GetThreadMode()) {
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
     if (operand->dimensions != QORPolyOverlayOperand::Solids) continue;
     for (const QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        SolidSide& side = _sides.emplace_back(SolidSide{{}, Triangle(face, triangle), operand->index});
-        face->mesh->GetTrianglePoints(triangle, side.corners[0], side.corners[1], side.corners[2]);
+        std::array<QORMathPoint, 3> corners;
+        face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+        _sides.Add(corners, {Triangle(face, triangle), operand->index, /*isWayOut=*/true});
       }
   }
 }
 
+/// Most bodies only cross each other, and no line is ever asked for.
+const SolidWalls::Sides& SolidWalls::GetSides() {
+  if (!std::exchange(_areSidesReady, true)) _sides.Build(_threadMode);
+  return _sides;
+}
+
 bool SolidWalls::FindLost(const QORPolyBodyOverlay& overlay, double tolerance, const WallLosses& losses,
-                          KeySet<Triangle>& lost) const {
+                          KeySet<Triangle>& lost) {
   Places places = FindPlaces(overlay, LeastWidth * tolerance);
   places.AddFilms(overlay, tolerance);
   if (!losses.common) std::erase_if(places.closed, [](const ClosedPlace& place) { return place.isCommon; });
   if (!losses.swept[0] && !losses.swept[1]) places.shared.clear();
-  const double reach = Reach * tolerance;
+  if (places.closed.empty() && places.shared.empty()) return false;
   const bool hasClosed =
-      FindAny(places.closed, _sides, reach, [&](const ClosedPlace& place, auto& crossings) {
+      FindAny(places.closed, GetSides(), tolerance, [&](const ClosedPlace& place, const auto& crossings) {
         return place.FindLostWall(crossings, tolerance, lost);
       });
-  const bool hasSwept = FindAny(places.shared, _sides, reach, [&](const SharedPlace& place, auto& crossings) {
-    return place.FindSweptWall(crossings, tolerance, losses.swept, lost);
-  });
+  const bool hasSwept =
+      FindAny(places.shared, GetSides(), tolerance, [&](const SharedPlace& place, const auto& crossings) {
+        return place.FindSweptWall(crossings, tolerance, losses.swept, lost);
+      });
   return hasClosed || hasSwept;
 }
 
-bool SolidWalls::FindLostEarly(const QORPolyBodyOverlay& overlay, double tolerance,
-                               KeySet<Triangle>& lost) const {
+bool SolidWalls::FindLostEarly(const QORPolyBodyOverlay& overlay, double tolerance, KeySet<Triangle>& lost) {
   const KeySet<Tip> joined = FindJoinedVertices(overlay);
   if (joined.IsEmpty()) return false;
-  const double reach = Reach * tolerance;
   Places places = FindPlacesBetweenPasses(overlay, LeastWidth * tolerance, &joined);
+  if (places.closed.empty()) return false;
   const bool hasClosed =
-      FindAny(places.closed, _sides, reach, [&](const ClosedPlace& place, auto& crossings) {
+      FindAny(places.closed, GetSides(), tolerance, [&](const ClosedPlace& place, const auto& crossings) {
         return place.FindLostWall(crossings, tolerance, lost);
       });
   if (!hasClosed) return false;
   places = FindPlacesBetweenPasses(overlay, LeastWidth * tolerance, nullptr);
-  FindAny(places.shared, _sides, reach, [&](const SharedPlace& place, auto& crossings) {
+  FindAny(places.shared, GetSides(), tolerance, [&](const SharedPlace& place, const auto& crossings) {
     return place.FindSweptWall(crossings, tolerance, {true, true}, lost);
   });
   return true;
