@@ -10,7 +10,7 @@
 
 namespace Poly::Rays {
 
-class QORPolyBVHQuickRay;
+class PolyRayTree;
 class QORPolyBVHRay;
 
 }  // namespace Poly::Rays
@@ -30,15 +30,12 @@ class QORPolyBodyRayDescent {
   QORPolyBodyRayDescent(const QORPolyBodyRayCastingOper& oper, std::atomic<bool>* stop)
       : _oper(oper), _stop(stop), _order(oper._tolerance.GetResolution()) {}
 
-  void Begin(const Ray& ray, bool hurries);
+  void Begin(const Ray& ray);
   /// Through one object, given by its leaf in the scene's tree.
   HRESULT Run(const QORBVHNodeConst& objectNode);
-  /// Where nobody watches, hits may be found in any order first, which is quicker. That is final unless some
-  /// lie so close together that it matters which one was found first: then the ray has to begin anew.
-  bool MayHurry() const { return !_oper._observers && !_oper._faceFilter; }
-  bool TakeHurriedResult(QORPolyBodyRayCastingIntersection& result);
-  /// The hits since `Begin`, in their order.
-  QORPolyBodyRayCastingIntersection TakeResult();
+  /// The hits since `Begin`, in their order. Of hits that are equal in all that counts, that in the first
+  /// triangle of the first face stays.
+  void TakeResult(QORPolyBodyRayCastingIntersection& result);
 
   /// Whether an observer wants that result to be thrown away.
   bool IsDropped() const { return _dropped; }
@@ -78,9 +75,8 @@ class QORPolyBodyRayDescent {
   /// The ray's hits in the triangles of one leaf; false ends the way through the object.
   bool ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf,
                        const Poly::Rays::QORPolyBVHRay& way, const Ray& local);
-  /// The same for many leaves in a hurry.
-  void ProcessLeaves(const Object& object, std::span<const int> leaves,
-                     const Poly::Rays::QORPolyBVHQuickRay& way, const Ray& local);
+  /// The ray's hits in all triangles of the object.
+  void FindHits(const Object& object, const Poly::Rays::PolyRayTree& tree, const Ray& local);
   /// Asks the observers about a hit, whose triangle is given in the frame of the body, and keeps it unless
   /// they object.
   void AddHit(const Object& object, QORPolyFace& face, int triangle, QORPolyBodyProjectedPoint& place,
@@ -95,9 +91,7 @@ class QORPolyBodyRayDescent {
 
   // Of the current ray.
   Ray _ray{};
-  bool _hurries = false;
   std::size_t _firstHit = 0;
-  Poly::SmallVector<double, 16> _distances;  ///< of its hits from the origin, when it hurries
   bool _dropped = false;
   QORPolyBodyRayCastingObserver::Status _status{};  ///< in the current object
 };

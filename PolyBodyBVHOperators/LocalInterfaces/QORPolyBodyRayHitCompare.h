@@ -16,9 +16,9 @@ class QORPolyBodyRayHitCompare {
   explicit QORPolyBodyRayHitCompare(double resolution) : _resolution(resolution) {}
 
   using Hits = decltype(Poly::Rays::QORPolyBodyRayHits::hits);
-  /// Puts the hits from `first` on in order of their distances, which are given. Returns false if some of
-  /// them are so close that their other values count, too.
-  bool SortByDistance(std::span<double> distances, Hits& hits, std::size_t first);
+  /// Puts the hits from `first` on in order if these are few and none of them are so close that more than
+  /// their distances counts. Else returns false, with the hits in any order.
+  bool ArrangeFew(const QORMathPoint& origin, Hits& hits, std::size_t first) const;
   /// Puts the hits from `first` on in order; of equal ones it keeps the earliest.
   void Arrange(const QORMathPoint& origin, Hits& hits, std::size_t first);
 

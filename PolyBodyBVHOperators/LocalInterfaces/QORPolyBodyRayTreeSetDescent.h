@@ -24,7 +24,7 @@ class QORPolyBodyRayTreeSetDescent {
 
  private:
   bool IsWanted(const QORBVHNodeConst& objectNode) const;
-  HRESULT Descend(const QORPolyBodyRayDescent::Ray& ray, bool hurries);
+  HRESULT Descend(const QORPolyBodyRayDescent::Ray& ray);
 
   const QORPolyBodyRayCastingOper& _oper;
   const QORBVHTree* _objects;  ///< null: there is nothing to hit

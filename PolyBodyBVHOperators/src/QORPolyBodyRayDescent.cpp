@@ -2,9 +2,9 @@
 
 #include <bit>
 
+#include "PolyQuickRay.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBVHAttribute.h"
-#include "QORPolyBVHQuickRay.h"
 #include "QORPolyBVHRay.h"
 #include "QORPolyBodyRayCastingObserverList.h"
 #include "QORPolyRayTriangleIntersector.h"
@@ -54,36 +54,29 @@ QORPolyBodyRayHits& QORPolyBodyRayDescent::GetHits() {
   return *_hits;
 }
 
-void QORPolyBodyRayDescent::Begin(const Ray& ray, bool hurries) {
+void QORPolyBodyRayDescent::Begin(const Ray& ray) {
   // Observers may keep results while later rays are on their way.
   if (_oper._observers) _hits.reset();
   _firstHit = _hits ? _hits->hits.size() : 0;
   _dropped = false;
   _ray = ray;
-  _hurries = hurries;
-  _distances.clear();
 }
 
-bool QORPolyBodyRayDescent::TakeHurriedResult(QORPolyBodyRayCastingIntersection& result) {
+void QORPolyBodyRayDescent::TakeResult(QORPolyBodyRayCastingIntersection& result) {
   result = QORPolyBodyRayCastingIntersection(_ray.origin, _ray.id, _oper._tolerance.GetResolution());
-  if (!_hits || _hits->hits.size() == _firstHit) return true;
-  if (!_order.SortByDistance(std::span(_distances.begin(), _distances.end()), _hits->hits, _firstHit)) {
-    while (_hits->hits.size() > _firstHit) _hits->hits.pop_back();
-    return false;
+  if (!_hits || _hits->hits.size() == _firstHit) return;
+  auto& hits = _hits->hits;
+  if (!_order.ArrangeFew(_ray.origin, hits, _firstHit)) {
+    // The earliest of equal hits stays, and that must not hang on the way through the tree.
+    std::sort(hits.begin() + _firstHit, hits.end(), [](const auto& a, const auto& b) {
+      return std::tie(a.faceIndex, a.triangle) < std::tie(b.faceIndex, b.triangle);
+    });
+    _order.Arrange(_ray.origin, hits, _firstHit);
   }
   if (_stop)
     result.SetHits(_hits, _firstHit);
   else  // a single ray needs them no more
     result.SetHits(std::move(_hits), _firstHit);
-  return true;
-}
-
-QORPolyBodyRayCastingIntersection QORPolyBodyRayDescent::TakeResult() {
-  QORPolyBodyRayCastingIntersection result(_ray.origin, _ray.id, _oper._tolerance.GetResolution());
-  if (!_hits || _hits->hits.size() == _firstHit) return result;
-  _order.Arrange(_ray.origin, _hits->hits, _firstHit);
-  result.SetHits(_hits, _firstHit);
-  return result;
 }
 
 HRESULT QORPolyBodyRayDescent::Run(const QORBVHNodeConst& objectNode) {
@@ -102,11 +95,12 @@ HRESULT QORPolyBodyRayDescent::Run(const QORBVHNodeConst& objectNode) {
   }
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
-  if (_hurries) {
-    const QORPolyBVHQuickRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
-    way.Descend(*object.tree,
-                [&](std::span<const int> leaves) { ProcessLeaves(object, leaves, way, local); });
-    return S_OK;
+  if (!filter && !_oper._observers) {
+    const auto make = [&] { return std::make_shared<PolyRayTree>(*object.tree); };
+    if (const PolyRayTree* const tree = object.tree->GetRayTree(make)) {
+      FindHits(object, *tree, local);
+      return S_OK;
+    }
   }
   const QORPolyBVHRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
   way.Descend(
@@ -154,15 +148,14 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
   return true;
 }
 
-void QORPolyBodyRayDescent::ProcessLeaves(const Object& object, std::span<const int> leaves,
-                                          const QORPolyBVHQuickRay& way, const Ray& local) {
-  // Memory is slow, so all triangles are read before the first one is needed.
+void QORPolyBodyRayDescent::FindHits(const Object& object, const PolyRayTree& tree, const Ray& local) {
+  // Memory is slow, so the corners of some triangles are read before the first of them is needed.
   struct Candidate {
     QORPolyFace* face;
     int triangle;
     QORMathPoint corners[3];
   };
-  constexpr std::size_t MostCandidates = 48, MostAtOnce = 32;
+  constexpr std::size_t MostCandidates = 16;
   union Candidates {
     Candidates() {}  // spares clearing them all
     Candidate list[MostCandidates];
@@ -176,50 +169,25 @@ void QORPolyBodyRayDescent::ProcessLeaves(const Object& object, std::span<const 
       const auto& [a, b, c] = candidate.corners;
       if (intersector.Run(a, b, c) != 0) continue;
       const QORMathPoint point = object.ToWorld(a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
-      const double distance = (point - _ray.origin) * _ray.direction;
-      if (!(distance > first)) continue;
+      if (!((point - _ray.origin) * _ray.direction > first)) continue;
       QORPolyBodyProjectedPoint place{{a, b, c}, {}, {intersector.w0, intersector.w1, intersector.w2}};
       AddHit(object, *candidate.face, candidate.triangle, place, point);
-      _distances.push_back(distance);
     }
     nbCandidates = 0;
   };
-  for (const int index : leaves) {
-    const std::span<const std::byte> items =
-        std::as_bytes(object.tree->GetItems(object.tree->GetNode(index)));
-    for (std::size_t i = 0; i < items.size(); i += 64) __builtin_prefetch(&items[i]);
-  }
-  const auto gather = [&](int index, std::size_t offset, unsigned met) {
-    const QORBVHNodeConst& leaf = object.tree->GetNode(index);
-    const std::span<const QORBVHItem> items = object.tree->GetItems(leaf).subspan(offset);
-    QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
-    QORPolyFace* const face = attribute ? attribute->GetOwnerFace() : nullptr;
-    const QORIPolyMesh* const mesh = face ? face->GetMesh() : nullptr;
-    for (; mesh && met != 0; met &= met - 1) {
-      Candidate& candidate = candidates.list[nbCandidates];
-      auto& [a, b, c] = candidate.corners;
-      candidate.face = face;
-      candidate.triangle = items[std::countr_zero(met)].number;
-      if (SUCCEEDED(mesh->GetTrianglePoints(candidate.triangle, a, b, c))) ++nbCandidates;
-    }
-    if (nbCandidates > MostCandidates - MostAtOnce) process();
-  };
-  // Leaves without a triangle on the way are passed over before the first branch depends on them.
-  struct Found {
-    int leaf;
-    unsigned items;
-  } found[QORPolyBVHQuickRay::MostFound];
-  int nbFound = 0;
-  for (const int index : leaves) {
-    const std::span<const QORBVHItem> items = object.tree->GetItems(object.tree->GetNode(index));
-    found[nbFound] = {index, way.FindItems(items.first(std::min(items.size(), MostAtOnce)))};
-    nbFound += found[nbFound].items != 0;
-    // Only trees that callers have built themselves have such leaves.
-    for (std::size_t offset = MostAtOnce; offset < items.size(); offset += MostAtOnce)
-      gather(index, offset,
-             way.FindItems(items.subspan(offset, std::min(items.size() - offset, MostAtOnce))));
-  }
-  for (const auto& [index, met] : std::span(found, nbFound)) gather(index, 0, met);
+  PolyQuickRay(tree, local.origin, local.direction, -GetBehind())
+      .Descend([&](const PolyRayTree::Group& group, unsigned met) {
+        for (; met != 0; met &= met - 1) {
+          const int i = std::countr_zero(met);
+          const PolyRayTree::Face& face = tree.GetFace(group.faces[i]);
+          Candidate& candidate = candidates.list[nbCandidates++];
+          auto& [a, b, c] = candidate.corners;
+          candidate.face = face.face;
+          candidate.triangle = group.numbers[i];
+          face.mesh->GetTrianglePoints(candidate.triangle, a, b, c);
+          if (nbCandidates == MostCandidates) process();
+        }
+      });
   process();
 }
 

@@ -2,21 +2,23 @@
 
 #include <algorithm>
 
-bool QORPolyBodyRayHitCompare::SortByDistance(std::span<double> distances, Hits& hits, std::size_t first) {
-  // There are few, so each moves up to its place.
-  for (std::size_t i = 1; i < distances.size(); ++i) {
-    if (distances[i - 1] <= distances[i]) continue;
+bool QORPolyBodyRayHitCompare::ArrangeFew(const QORMathPoint& origin, Hits& hits, std::size_t first) const {
+  constexpr std::size_t Few = 16;
+  const std::size_t count = hits.size() - first;
+  if (count > Few) return false;
+  double distances[Few];
+  for (std::size_t i = 0; i < count; ++i) {
     const QORPolyBodyRayHit hit = hits[first + i];
-    const double distance = distances[i];
+    const double distance = hit.point.DistanceTo(origin);
     std::size_t place = i;
     for (; place > 0 && distance < distances[place - 1]; --place) {
       hits[first + place] = hits[first + place - 1];
       distances[place] = distances[place - 1];
     }
-    hits[first + place] = hit;
+    if (place < i) hits[first + place] = hit;
     distances[place] = distance;
   }
-  for (std::size_t i = 1; i < distances.size(); ++i)
+  for (std::size_t i = 1; i < count; ++i)
     if (distances[i] <= distances[i - 1] + _resolution) return false;
   return true;
 }

@@ -11,11 +11,11 @@ bool QORPolyBodyRayTreeSetDescent::IsWanted(const QORBVHNodeConst& objectNode) c
   return scene.IsActivated(objectNode) && !(filter && filter->IsIgnored(scene.GetObjectId(objectNode)));
 }
 
-HRESULT QORPolyBodyRayTreeSetDescent::Descend(const QORPolyBodyRayDescent::Ray& ray, bool hurries) {
-  _descent.Begin(ray, hurries);
+HRESULT QORPolyBodyRayTreeSetDescent::Descend(const QORPolyBodyRayDescent::Ray& ray) {
+  _descent.Begin(ray);
   HRESULT code = S_OK;
   if (!_objects) return code;
-  if (hurries && _objects->GetRoot()->IsLeaf())  // a single object: its own tree tells as quickly
+  if (_objects->GetRoot()->IsLeaf())  // a single object: its own tree tells as quickly
     return IsWanted(*_objects->GetRoot()) ? _descent.Run(*_objects->GetRoot()) : S_OK;
   const QORPolyBVHRay way(ray.origin, ray.direction, -_descent.GetBehind(), ray.radius,
                           _objects->GetRoot()->GetBox());
@@ -35,9 +35,8 @@ HRESULT QORPolyBodyRayTreeSetDescent::Run(const QORMathPoint& origin, const QORM
   const double length = ray.direction.SquareNorm();
   if (!origin.IsFinite() || !(length > 0.5 && length < 2.0)) return E_INVALIDARG;
 
-  if (_descent.MayHurry() && SUCCEEDED(Descend(ray, true)) && _descent.TakeHurriedResult(result)) return S_OK;
-  const HRESULT code = Descend(ray, false);
-  if (SUCCEEDED(code)) result = _descent.TakeResult();
+  const HRESULT code = Descend(ray);
+  if (SUCCEEDED(code)) _descent.TakeResult(result);
   return code;
 }
 

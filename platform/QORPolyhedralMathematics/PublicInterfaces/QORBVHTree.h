@@ -14,6 +14,9 @@
 namespace Poly::Clashes {
 class PolyFittedTree;
 }
+namespace Poly::Rays {
+class PolyRayTree;
+}
 
 /// What the leaves of a tree hold: a triangle, or whatever the caller numbers, and its box.
 struct QORBVHItem {
@@ -34,14 +37,6 @@ struct QORBVHGroup {
 struct QORBVHSlab {
   QORMathVector normal;
   double low = 0, high = 0;
-};
-
-/// Four nodes of a tree side by side, so that a search can test their boxes at once. Between them and the
-/// node that stands for all four lie one or two levels, which the search leaves out.
-struct alignas(64) QORBVHWideNode {
-  static constexpr int Width = 4;
-  float sides[2][3][Width];  ///< lower and upper limits by axis; where there is no child, no ray meets them
-  int children[Width];       ///< a wide node, or ~i for the leaf that is the tree's node i
 };
 
 /// A balanced tree of boxes over numbered items. Its layout depends on the items alone, not on the number of
@@ -70,13 +65,6 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   int GetIndex(const QORBVHNodeConst& node) const { return static_cast<int>(&node - _nodes.get()); }
   const QORBVHNodeConst& GetNode(int index) const { return _nodes[index]; }
 
-  /// The same tree in wide nodes, of which the first is the root; made on the first call, by any thread.
-  /// Empty without items.
-  std::span<const QORBVHWideNode> GetWideNodes() const {
-    if (!_hasWide.load(std::memory_order_acquire)) MakeWideNodes();
-    return _wide;
-  }
-
   /// The nodes' slabs, by index. The tree knows boxes only: the first caller, of any thread, has to make
   /// them.
   template <class Make>
@@ -90,23 +78,34 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
     std::call_once(_fittedMade, [&] { _fitted = make(); });
     return _fitted.get();
   }
+  /// A tree in which rays are several times quicker, but which takes as long to build as some of them take in
+  /// this one. So it is null until one ray in eight items has asked for it. That one builds it; the others do
+  /// not wait.
+  template <class Make>
+  const Poly::Rays::PolyRayTree* GetRayTree(const Make& make) const {
+    if (const auto* const ready = _readyForRays.load(std::memory_order_acquire)) return ready;
+    constexpr std::size_t ItemsPerRay = 8;
+    if (_nbRays.fetch_add(1, std::memory_order_relaxed) != _items.size() / ItemsPerRay) return nullptr;
+    _forRays = make();
+    _readyForRays.store(_forRays.get(), std::memory_order_release);
+    return _forRays.get();
+  }
 
  private:
   friend class Poly::Volumes::QORBVHTreeBuilding;
   friend class QORBVHTreeSet;
   QORBVHTree() = default;
-  void MakeWideNodes() const;
   ~QORBVHTree() override = default;
 
   std::unique_ptr<QORBVHNodeConst[]> _nodes;  ///< children stand behind their parent
   int _nbNodes = 0;
   std::vector<QORBVHItem> _items;
   std::vector<std::unique_ptr<QORBVHAttribute>> _attributes;
-  mutable std::once_flag _wideMade;
-  mutable std::atomic<bool> _hasWide = false;  ///< spares those who come later a call
-  mutable std::vector<QORBVHWideNode> _wide;
   mutable std::once_flag _slabsMade;
   mutable std::vector<QORBVHSlab> _slabs;
   mutable std::once_flag _fittedMade;
   mutable std::shared_ptr<const Poly::Clashes::PolyFittedTree> _fitted;
+  mutable std::atomic<std::size_t> _nbRays = 0;  ///< that have asked for the tree below, in vain but the last
+  mutable std::shared_ptr<const Poly::Rays::PolyRayTree> _forRays;
+  mutable std::atomic<const Poly::Rays::PolyRayTree*> _readyForRays = nullptr;
 };

@@ -1,0 +1,176 @@
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "PolyRayTree.h"
+
+namespace Poly::Rays {
+
+/// A ray on its way through a PolyRayTree, in single precision. It finds all triangles that a
+/// QORPolyRayTriangleIntersector finds hit, and a few more that the ray passes by a hair.
+///
+/// What a ray meets is hard to guess for the processor. So little here branches on it: whatever was tested is
+/// written to the place that it would have, which the next one takes if the ray does not meet it.
+class PolyQuickRay {
+ public:
+  /// The ray is given in the frame of the body, and starts at `from` lengths of its direction.
+  PolyQuickRay(const PolyRayTree& tree, const QORMathPoint& origin, const QORMathVector& direction,
+               double from)
+      : _tree(tree) {
+    // In the frame of the tree the origin moves along the ray to where it comes closest to the centre.
+    const double perRadius = 1.0 / tree.GetRadius();
+    const QORMathVector way = tree.GetCenter() - origin;
+    const double shift = way * direction / direction.SquareNorm();
+    const QORMathVector nearest = (direction * shift - way) * perRadius;
+
+    // Seven roundings of floats for numbers up to 4, twice over, and those of the doubles before.
+    constexpr double OfFloats = 1e-6, OfDoubles = 1e-14;
+    const double margin =
+        OfFloats + OfDoubles * (std::abs(way.x) + std::abs(way.y) + std::abs(way.z)) * perRadius;
+    const double reach = 1.0 + margin;
+    if (!(nearest.SquareNorm() <= reach * reach)) return;
+
+    int axis = std::abs(direction.x) > std::abs(direction.y) ? 0 : 1;
+    if (!(std::abs(direction[axis]) > std::abs(direction.z))) axis = 2;
+    const double perLargest = 1.0 / direction[axis], largest = std::abs(direction[axis]);
+    // Positions along the ray count in its largest component. The ball ends within two of them.
+    const double start = (from - shift) * largest * perRadius;
+    if (start > 2.0 * reach) return;
+    _mayHit = true;
+    _from = Fill(start - margin * (1.0 + std::abs(start)));
+
+    for (int i = 0; i < 3; ++i) {
+      // Across the ray, the steps to a slab become huge instead of infinite: no 0 * infinity.
+      constexpr float Least = 1e-20f;
+      const auto step = static_cast<float>(direction[i] * std::abs(perLargest));
+      const float speed = std::abs(step) > Least ? step : Least;
+      const int back = speed < 0.0f;  // as a number, since the processor cannot guess it
+      const double toNear = margin * (1 - 2 * back);
+      _perLength[i] = Floats{} + 1.0f / speed;
+      _near[i] = Fill(nearest[i] + toNear);
+      _far[i] = Fill(nearest[i] - toNear);
+      _nearSide[i] = (3 * back + i) * Width;
+      _farSide[i] = (3 * (1 - back) + i) * Width;
+    }
+    _axes[0] = (axis + 1) % 3, _axes[1] = (axis + 2) % 3, _axes[2] = axis;
+    for (int i = 0; i < 3; ++i) _origin[i] = Fill(nearest[_axes[i]]);
+    for (int i = 0; i < 2; ++i) _shear[i] = Fill(direction[_axes[i]] * perLargest);
+    _margin = Fill(2 * margin);
+  }
+
+  /// Calls `hit(group, triangles)` for the triangles on the way, in no special order: one bit for each
+  /// triangle of a group.
+  template <class Hit>
+  void Descend(const Hit& hit) const {
+    if (!_mayHit || _tree.GetNodes().empty()) return;
+    // Nodes are taken in the order in which they were found. A step has to wait until the one before it has
+    // written down what it found; so each takes two nodes if there are two, on which the processor works at
+    // the same time. Where the ray meets very many, the latest are taken first, which leaves no more than six
+    // behind on each level.
+    constexpr int MostWaiting = 256, MostNew = 2 * Width, MostFound = 32;
+    int waiting[MostWaiting + (MostNew - 2) * PolyRayTree::MostLevels + MostNew], found[MostFound];
+    int first = 0, last = 1, nbFound = 0;  // of the nodes that wait, and of the leaves
+    waiting[0] = 0;
+    const auto add = [&](const PolyRayTree::Node& node, unsigned met) {
+      const auto addChild = [&](int k) {
+        const int child = node.children[k], isMet = met >> k & 1, isLeaf = child < 0;
+        waiting[last] = child;
+        last += isMet & ~isLeaf;
+        found[nbFound] = ~child;
+        nbFound += isMet & isLeaf;
+      };
+      addChild(0), addChild(1), addChild(2), addChild(3);  // written out, since a loop would take longer
+    };
+    const auto testLeaves = [&] {
+      for (const int leaf : std::span(found, nbFound)) {
+        const char* const group = reinterpret_cast<const char*>(&_tree.GetGroup(leaf / 2));
+        for (std::size_t i = 0; i < sizeof(PolyRayTree::Group); i += 64) __builtin_prefetch(group + i);
+      }
+      for (const int leaf : std::span(found, nbFound))
+        for (int i = leaf / 2; i <= leaf / 2 + leaf % 2; ++i)
+          if (const unsigned met = FindTriangles(_tree.GetGroup(i))) hit(_tree.GetGroup(i), met);
+      nbFound = 0;
+    };
+    const PolyRayTree::Node* const nodes = _tree.GetNodes().data();
+    while (first < last) {
+      const int isPair = last - first > 1;
+      const int* next = &waiting[first];
+      if (last < MostWaiting)
+        first += 1 + isPair;
+      else
+        last -= 1 + isPair, next = &waiting[last];
+      const PolyRayTree::Node &one = nodes[next[0]], &other = nodes[next[isPair]];
+      const unsigned metByOne = FindChildren(one), metByOther = FindChildren(other) & -isPair;
+      add(one, metByOne);
+      add(other, metByOther);
+      if (nbFound > MostFound - MostNew) testLeaves();
+    }
+    testLeaves();
+  }
+
+ private:
+  static constexpr int Width = PolyRayTree::Width;
+  using Floats = float __attribute__((vector_size(Width * sizeof(float))));
+  using Ints = int __attribute__((vector_size(Width * sizeof(int))));
+
+  static Floats Fill(double value) { return Floats{} + static_cast<float>(value); }
+  static Floats Read(const float* first) {
+    Floats values;
+    std::memcpy(&values, first, sizeof(values));
+    return values;
+  }
+  static Floats Max(Floats a, Floats b) { return a > b ? a : b; }
+  static Floats Min(Floats a, Floats b) { return a < b ? a : b; }
+  static Floats Abs(Floats a) { return reinterpret_cast<Floats>(reinterpret_cast<Ints>(a) & 0x7fffffff); }
+  /// One bit for each place that is true.
+  static unsigned GetBits(Ints isTrue) {
+#ifdef __SSE__
+    return static_cast<unsigned>(__builtin_ia32_movmskps(reinterpret_cast<Floats>(isTrue)));
+#else
+    return (isTrue[0] & 1) | (isTrue[1] & 2) | (isTrue[2] & 4) | (isTrue[3] & 8);
+#endif
+  }
+
+  /// One bit for each child on the way.
+  [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node) const {
+    const float* const sides = node.sides[0][0];
+    Floats from = _from, to = Floats{} + HUGE_VALF;
+    for (int axis = 0; axis < 3; ++axis) {
+      from = Max((Read(sides + _nearSide[axis]) - _near[axis]) * _perLength[axis], from);
+      to = Min((Read(sides + _farSide[axis]) - _far[axis]) * _perLength[axis], to);
+    }
+    return GetBits(from <= to);
+  }
+
+  /// One bit for each triangle of the group that the whole line may meet. As the intersector does, it looks
+  /// along the ray: the line meets a triangle if it passes its three sides on the same hand.
+  [[gnu::always_inline]] unsigned FindTriangles(const PolyRayTree::Group& group) const {
+    Floats x[3], y[3];
+    for (int k = 0; k < 3; ++k) {
+      const Floats along = Read(group.corners[k][_axes[2]]) - _origin[2];
+      x[k] = Read(group.corners[k][_axes[0]]) - _origin[0] - _shear[0] * along;
+      y[k] = Read(group.corners[k][_axes[1]]) - _origin[1] - _shear[1] * along;
+    }
+    const Floats a = x[1] * y[2] - x[2] * y[1], b = x[2] * y[0] - x[0] * y[2], c = x[0] * y[1] - x[1] * y[0];
+    const Floats size = Abs(x[0]) + Abs(x[1]) + Abs(x[2]) + Abs(y[0]) + Abs(y[1]) + Abs(y[2]);
+    const Floats error = _margin * (size + _margin);
+    // The last of three is compared as it is, so that corners that are no numbers give false.
+    return GetBits((Min(Min(a, b), c) >= -error) | (Max(Max(a, b), c) <= error));
+  }
+
+  const PolyRayTree& _tree;
+  bool _mayHit = false;  ///< else nothing below is set
+
+  // All numbers four times over.
+  Floats _near[3], _far[3];  ///< the origin, as seen from the sides that the ray meets first and last
+  Floats _perLength[3], _from;
+  int _nearSide[3], _farSide[3];  ///< where these sides stand in a node
+  int _axes[3];                   ///< the last one is that along which the ray runs most
+  Floats _origin[3], _shear[2];   ///< in the order of these axes
+  Floats _margin;
+};
+
+}  // namespace Poly::Rays

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "QORBVHTree.h"
+#include "QORMathPoint.h"
+
+class QORIPolyMesh;
+class QORPolyFace;
+
+namespace Poly::Rays {
+
+/// The triangles of a body's tree in a second tree that is made for rays: whatever face they belong to, they
+/// are put together so that a ray meets few boxes, by the surface area heuristic. All numbers are floats, in
+/// a frame where the triangles fill the unit ball, so that no body is too large, too small or too far away.
+///
+/// It takes several times as long to build as the tree itself, so it pays for many rays only.
+class PolyRayTree {
+ public:
+  static constexpr int Width = 4;  ///< so many boxes or triangles are tested at once
+  static constexpr int LeafSize = 2 * Width;
+  static constexpr int MostLevels = 64;
+
+  struct alignas(64) Node {
+    float sides[2][3][Width];  ///< lower and upper limits by axis; where there is no child, no ray meets them
+    int children[Width];       ///< a node, or ~(2 * g) for the group g, or ~(2 * g + 1) for g and g + 1
+  };
+  /// Where there are fewer triangles, the other corners are not numbers, and no ray meets them.
+  struct alignas(16) Group {
+    float corners[3][3][Width];  ///< by corner and coordinate
+    int faces[Width];            ///< positions in the list of faces
+    int numbers[Width];          ///< of the triangles in the face's mesh
+  };
+  struct Face {
+    QORPolyFace* face;
+    const QORIPolyMesh* mesh;
+  };
+
+  /// Leaves without triangles are left out.
+  explicit PolyRayTree(const QORBVHTree& tree);
+
+  /// The first is the root; empty if there is nothing to hit.
+  const std::vector<Node>& GetNodes() const { return _nodes; }
+  const Group& GetGroup(int index) const { return _groups[index]; }
+  const Face& GetFace(int index) const { return _faces[index]; }
+
+  // The ball around all triangles, in the frame of the body.
+  const QORMathPoint& GetCenter() const { return _center; }
+  double GetRadius() const { return _radius; }
+
+ private:
+  class Builder;
+
+  std::vector<Node> _nodes;
+  std::vector<Group> _groups;
+  std::vector<Face> _faces;
+  QORMathPoint _center;
+  double _radius = 0.0;
+};
+
+}  // namespace Poly::Rays
