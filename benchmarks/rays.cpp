@@ -47,13 +47,14 @@ void MillionRays(benchmark::State& state) {
 }
 BENCHMARK(MillionRays)->Apply(Sizes);
 
-/// The same rays one by one, as they come from a mouse or a sensor.
+/// The same rays one by one, as they come from a mouse or a sensor: all hits, or the nearest only.
 void SingleRays(benchmark::State& state) {
   QORBVHTreeSet scene;
   scene.AddTree(1, MakeSphere(state.range(0)).get());
   test::Random random(1);
   const auto number = [&] { return test::Uniform(random, -100, 100); };
-  const QORPolyBodyRayCastingOper caster(scene);
+  QORPolyBodyRayCastingOper caster(scene);
+  caster.KeepNearestOnly(state.range(1) != 0);
   for (auto _ : state) {
     QORPolyBodyRayCastingIntersection hits;
     const QORMathPoint origin(number(), number(), number());
@@ -61,7 +62,9 @@ void SingleRays(benchmark::State& state) {
     benchmark::DoNotOptimize(hits);
   }
 }
-BENCHMARK(SingleRays)->ArgName("triangles")->Arg(2048)->Arg(32768)->Arg(131072)->Arg(524288);
+BENCHMARK(SingleRays)
+    ->ArgNames({"triangles", "nearest"})
+    ->ArgsProduct({{2048, 32768, 131072, 524288}, {0, 1}});
 
 /// Half of the points lie inside.
 void MillionPoints(benchmark::State& state) {

@@ -40,32 +40,41 @@ class PolyQuickRay {
     const double start = (from - shift) * largest * perRadius;
     if (start > 2.0 * reach) return;
     _mayHit = true;
+    _shift = shift, _perLengthOfRay = largest * perRadius;
     _from = Fill(start - margin * (1.0 + std::abs(start)));
 
+    // Across the ray, the steps to a slab become huge instead of infinite: no 0 * infinity.
+    constexpr float Least = 1e-20f;
+    const double perStep = std::abs(perLargest);
+    const Floats steps{static_cast<float>(direction.x * perStep), static_cast<float>(direction.y * perStep),
+                       static_cast<float>(direction.z * perStep), 1.0f};
+    const Floats perLength = 1.0f / (Abs(steps) > Least ? steps : Floats{} + Least);
     for (int i = 0; i < 3; ++i) {
-      // Across the ray, the steps to a slab become huge instead of infinite: no 0 * infinity.
-      constexpr float Least = 1e-20f;
-      const auto step = static_cast<float>(direction[i] * std::abs(perLargest));
-      const float speed = std::abs(step) > Least ? step : Least;
-      const int back = speed < 0.0f;  // as a number, since the processor cannot guess it
+      const int back = perLength[i] < 0.0f;  // as a number, since the processor cannot guess it
       const double toNear = margin * (1 - 2 * back);
-      _perLength[i] = Floats{} + 1.0f / speed;
+      _perLength[i] = Floats{} + perLength[i];
       _near[i] = Fill(nearest[i] + toNear);
       _far[i] = Fill(nearest[i] - toNear);
       _nearSide[i] = (3 * back + i) * Width;
       _farSide[i] = (3 * (1 - back) + i) * Width;
     }
-    _axes[0] = (axis + 1) % 3, _axes[1] = (axis + 2) % 3, _axes[2] = axis;
-    for (int i = 0; i < 3; ++i) _origin[i] = Fill(nearest[_axes[i]]);
-    for (int i = 0; i < 2; ++i) _shear[i] = Fill(direction[_axes[i]] * perLargest);
+    const int axes[] = {(axis + 1) % 3, (axis + 2) % 3, axis};
+    for (int i = 0; i < 3; ++i) {
+      _places[i] = axes[i] * Width;
+      _origin[i] = Fill(nearest[axes[i]]);
+      _shear[i] = Fill(direction[axes[i]] * perLargest);
+    }
     _margin = Fill(2 * margin);
   }
+
+  /// False where the ray passes by all triangles.
+  bool MayHit() const { return _mayHit && !_tree.GetNodes().empty(); }
 
   /// Calls `hit(group, triangles)` for the triangles on the way, in no special order: one bit for each
   /// triangle of a group.
   template <class Hit>
   void Descend(const Hit& hit) const {
-    if (!_mayHit || _tree.GetNodes().empty()) return;
+    if (!MayHit()) return;
     // Nodes are taken in the order in which they were found. A step has to wait until the one before it has
     // written down what it found; so each takes two nodes if there are two, on which the processor works at
     // the same time. Where the ray meets very many, the latest are taken first, which leaves no more than six
@@ -111,6 +120,48 @@ class PolyQuickRay {
     testLeaves();
   }
 
+  /// The same with the nearest boxes first. The call returns how far the ray still goes, in lengths of its
+  /// direction; `farthest` is that at the start.
+  template <class Hit>
+  void DescendInOrder(double farthest, const Hit& hit) const {
+    if (!MayHit()) return;
+    struct Waiting {
+      int child;
+      float from;
+    };
+    Waiting waiting[(Width - 1) * PolyRayTree::MostLevels + 1];
+    int nbWaiting = 0;
+    Floats to = GetEnd(farthest);
+    for (Waiting next{0, -HUGE_VALF};; next = waiting[--nbWaiting]) {
+      while (next.child >= 0 && next.from <= to[0]) {
+        const PolyRayTree::Node& node = _tree.GetNodes()[next.child];
+        Floats from;
+        unsigned met = FindChildren(node, to, from);
+        if (met == 0) break;
+        const auto takeChild = [&] {
+          const int k = std::countr_zero(met);
+          met &= met - 1;
+          float starts[Width];
+          std::memcpy(starts, &from, sizeof(starts));
+          return Waiting{node.children[k], starts[k]};
+        };
+        next = takeChild();
+        for (const int first = nbWaiting; met != 0;) {
+          Waiting other = takeChild();
+          if (other.from < next.from) std::swap(other, next);
+          int place = nbWaiting++;
+          for (; place > first && waiting[place - 1].from < other.from; --place)
+            waiting[place] = waiting[place - 1];
+          waiting[place] = other;
+        }
+      }
+      if (next.child < 0 && next.from <= to[0])
+        for (int i = ~next.child / 2; i <= ~next.child / 2 + ~next.child % 2; ++i)
+          if (const unsigned met = FindTriangles(_tree.GetGroup(i))) to = GetEnd(hit(_tree.GetGroup(i), met));
+      if (nbWaiting == 0) return;
+    }
+  }
+
  private:
   static constexpr int Width = PolyRayTree::Width;
   using Floats = float __attribute__((vector_size(Width * sizeof(float))));
@@ -134,29 +185,50 @@ class PolyQuickRay {
 #endif
   }
 
+  /// A place on the ray, or a little farther.
+  Floats GetEnd(double lengths) const {
+    const double end = (lengths - _shift) * _perLengthOfRay;
+    return Fill(end) + _margin * (1.0f + static_cast<float>(std::abs(end)));
+  }
+
+  // What follows is written out for each axis and corner, since loops would go through memory.
+
   /// One bit for each child on the way.
   [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node) const {
+    Floats from;
+    return FindChildren(node, Floats{} + HUGE_VALF, from);
+  }
+  /// The same for a ray that ends; tells where it comes into their boxes, too.
+  [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node, Floats end,
+                                               Floats& from) const {
     const float* const sides = node.sides[0][0];
-    Floats from = _from, to = Floats{} + HUGE_VALF;
-    for (int axis = 0; axis < 3; ++axis) {
-      from = Max((Read(sides + _nearSide[axis]) - _near[axis]) * _perLength[axis], from);
-      to = Min((Read(sides + _farSide[axis]) - _far[axis]) * _perLength[axis], to);
-    }
-    return GetBits(from <= to);
+    const auto enter = [&](int axis) {
+      return (Read(sides + _nearSide[axis]) - _near[axis]) * _perLength[axis];
+    };
+    const auto leave = [&](int axis) {
+      return (Read(sides + _farSide[axis]) - _far[axis]) * _perLength[axis];
+    };
+    from = Max(Max(enter(0), enter(1)), Max(enter(2), _from));
+    return GetBits(from <= Min(Min(leave(0), leave(1)), Min(leave(2), end)));
   }
 
   /// One bit for each triangle of the group that the whole line may meet. As the intersector does, it looks
   /// along the ray: the line meets a triangle if it passes its three sides on the same hand.
   [[gnu::always_inline]] unsigned FindTriangles(const PolyRayTree::Group& group) const {
-    Floats x[3], y[3];
-    for (int k = 0; k < 3; ++k) {
-      const Floats along = Read(group.corners[k][_axes[2]]) - _origin[2];
-      x[k] = Read(group.corners[k][_axes[0]]) - _origin[0] - _shear[0] * along;
-      y[k] = Read(group.corners[k][_axes[1]]) - _origin[1] - _shear[1] * along;
-    }
-    const Floats a = x[1] * y[2] - x[2] * y[1], b = x[2] * y[0] - x[0] * y[2], c = x[0] * y[1] - x[1] * y[0];
-    const Floats size = Abs(x[0]) + Abs(x[1]) + Abs(x[2]) + Abs(y[0]) + Abs(y[1]) + Abs(y[2]);
-    const Floats error = _margin * (size + _margin);
+    struct Seen {
+      Floats x, y;
+      Floats GetSize() const { return Abs(x) + Abs(y); }
+      Floats operator^(const Seen& other) const { return x * other.y - other.x * y; }
+    };
+    const auto see = [&](int k) -> Seen {
+      const float* const corners = group.corners[k][0];
+      const Floats along = Read(corners + _places[2]) - _origin[2];
+      return {Read(corners + _places[0]) - _origin[0] - _shear[0] * along,
+              Read(corners + _places[1]) - _origin[1] - _shear[1] * along};
+    };
+    const Seen p = see(0), q = see(1), r = see(2);
+    const Floats a = q ^ r, b = r ^ p, c = p ^ q;
+    const Floats error = _margin * (p.GetSize() + q.GetSize() + r.GetSize() + _margin);
     // The last of three is compared as it is, so that corners that are no numbers give false.
     return GetBits((Min(Min(a, b), c) >= -error) | (Max(Max(a, b), c) <= error));
   }
@@ -164,12 +236,15 @@ class PolyQuickRay {
   const PolyRayTree& _tree;
   bool _mayHit = false;  ///< else nothing below is set
 
+  double _shift, _perLengthOfRay;  ///< from lengths of the direction to positions here
+
   // All numbers four times over.
   Floats _near[3], _far[3];  ///< the origin, as seen from the sides that the ray meets first and last
   Floats _perLength[3], _from;
   int _nearSide[3], _farSide[3];  ///< where these sides stand in a node
-  int _axes[3];                   ///< the last one is that along which the ray runs most
-  Floats _origin[3], _shear[2];   ///< in the order of these axes
+  // By axis in another order, in which the ray runs most along the last one.
+  int _places[3];  ///< where its coordinates stand in a corner of a group
+  Floats _origin[3], _shear[3];
   Floats _margin;
 };
 

@@ -1,13 +1,12 @@
 #pragma once
 
-#include <span>
 #include <vector>
 
 #include "QORBVHTree.h"
 #include "QORMathPoint.h"
+#include "QORPolyCellId.h"
 
 class QORIPolyMesh;
-class QORPolyFace;
 
 namespace Poly::Rays {
 
@@ -35,6 +34,11 @@ class PolyRayTree {
   struct Face {
     QORPolyFace* face;
     const QORIPolyMesh* mesh;
+    zul::SharedPtr<QORCellId> id;
+  };
+  /// They may live longer than the tree, for hits that name them.
+  struct Faces final : QORPolyRefCounted {
+    std::vector<Face> list;
   };
 
   /// Leaves without triangles are left out.
@@ -43,7 +47,7 @@ class PolyRayTree {
   /// The first is the root; empty if there is nothing to hit.
   const std::vector<Node>& GetNodes() const { return _nodes; }
   const Group& GetGroup(int index) const { return _groups[index]; }
-  const Face& GetFace(int index) const { return _faces[index]; }
+  const Faces& GetFaces() const { return *_faces; }
 
   // The ball around all triangles, in the frame of the body.
   const QORMathPoint& GetCenter() const { return _center; }
@@ -54,7 +58,7 @@ class PolyRayTree {
 
   std::vector<Node> _nodes;
   std::vector<Group> _groups;
-  std::vector<Face> _faces;
+  zul::SharedPtr<Faces> _faces = zul::MakeShared<Faces>();
   QORMathPoint _center;
   double _radius = 0.0;
 };

@@ -66,7 +66,7 @@ class QORPolyBodyRayDescent {
   };
   /// What the hits in a face have in common.
   struct Face {
-    zul::SharedPtr<QORCellId> id;
+    zul::SharedPtr<QORCellId> id;                              ///< null where callers know one
     zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> normals;  ///< null: its triangles are flat
   };
 
@@ -77,10 +77,17 @@ class QORPolyBodyRayDescent {
                        const Poly::Rays::QORPolyBVHRay& way, const Ray& local);
   /// The ray's hits in all triangles of the object.
   void FindHits(const Object& object, const Poly::Rays::PolyRayTree& tree, const Ray& local);
+  /// Only those that may be the first one.
+  void FindNearestHits(const Object& object, const Poly::Rays::PolyRayTree& tree, const Ray& local);
+  /// Hits are farther than this from the origin.
+  double GetFirst() const { return _oper._keepOrigin ? -GetBehind() : _oper._tolerance.GetResolution(); }
+  /// How far from the origin a hit may be to count as near as the nearest one.
+  double GetFarthest() const;
   /// Asks the observers about a hit, whose triangle is given in the frame of the body, and keeps it unless
-  /// they object.
+  /// they object. An identifier of the face that lives as long as its owner may be given, too.
   void AddHit(const Object& object, QORPolyFace& face, int triangle, QORPolyBodyProjectedPoint& place,
-              const QORMathPoint& point);
+              const QORMathPoint& point, QORCellId* id = nullptr,
+              const QORPolyRefCounted* ownerOfId = nullptr);
 
   const QORPolyBodyRayCastingOper& _oper;
   std::atomic<bool>* _stop;
@@ -92,6 +99,7 @@ class QORPolyBodyRayDescent {
   // Of the current ray.
   Ray _ray{};
   std::size_t _firstHit = 0;
+  double _nearest = 0.0;  ///< distance of the nearest hit, where only that is wanted
   bool _dropped = false;
   QORPolyBodyRayCastingObserver::Status _status{};  ///< in the current object
 };

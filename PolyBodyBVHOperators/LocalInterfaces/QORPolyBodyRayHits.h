@@ -26,13 +26,14 @@ struct QORPolyBodyRayHits {
   QORPolyBodyRayHits(const QORPolyBodyRayHits&) = delete;
   QORPolyBodyRayHits& operator=(const QORPolyBodyRayHits&) = delete;
   ~QORPolyBodyRayHits() {
-    for (QORCellId* const face : _faces) face->Release();
+    for (const QORPolyRefCounted* const owner : _owners) owner->Release();
   }
 
   /// Appends a hit in that face, whose other values are left to the caller. The face and the triangle may be
-  /// null.
-  QORPolyBodyRayHit& Add(QORCellId* face, const QORPolyBodyProjectedPoint* triangle) {
-    Hold(face);
+  /// null. A face that lives as long as something else is held by that.
+  QORPolyBodyRayHit& Add(QORCellId* face, const QORPolyBodyProjectedPoint* triangle,
+                         const QORPolyRefCounted* ownerOfFace = nullptr) {
+    Hold(ownerOfFace ? ownerOfFace : face);
     hits.push_back({});
     QORPolyBodyRayHit& hit = hits[hits.size() - 1];
     hit.face = face;
@@ -47,14 +48,14 @@ struct QORPolyBodyRayHits {
   std::vector<QORPolyBodyProjectedPoint> projected;
 
  private:
-  /// Hits in one face mostly follow each other; a reference too many does no harm.
-  void Hold(QORCellId* face) {
-    if (!face || (!_faces.empty() && _faces.back() == face)) return;
-    _faces.push_back(face);
-    face->AddRef();
+  /// Hits with one owner mostly follow each other; a reference too many does no harm.
+  void Hold(const QORPolyRefCounted* owner) {
+    if (!owner || (!_owners.empty() && _owners.back() == owner)) return;
+    _owners.push_back(owner);
+    owner->AddRef();
   }
 
-  SmallVector<QORCellId*, 4> _faces;  ///< one reference for each entry
+  SmallVector<const QORPolyRefCounted*, 4> _owners;  ///< one reference for each entry
 };
 
 }  // namespace Poly::Rays

@@ -62,6 +62,7 @@ class PolyRayTree::Builder {
   };
 
   void ReadTriangles(const QORBVHTree& tree) {
+    std::vector<Face>& faces = _tree._faces->list;
     QORMathBox around;
     for (int i = 0; i < tree.GetNbNodes(); ++i) {
       const QORBVHNodeConst& leaf = tree.GetNode(i);
@@ -69,12 +70,13 @@ class PolyRayTree::Builder {
       QORPolyFace* const face = attribute ? attribute->GetOwnerFace() : nullptr;
       const QORIPolyMesh* const mesh = face ? face->GetMesh() : nullptr;
       if (!mesh) continue;
-      if (_tree._faces.empty() || _tree._faces.back().face != face) _tree._faces.push_back({face, mesh});
+      if (faces.empty() || faces.back().face != face)
+        faces.push_back({face, mesh, zul::SharedPtr<QORCellId>::Attach(QORCellId::New(face))});
       for (const QORBVHItem& item : tree.GetItems(leaf)) {
         QORMathPoint a, b, c;
         if (FAILED(mesh->GetTrianglePoints(item.number, a, b, c))) continue;
         around.AddInside(a), around.AddInside(b), around.AddInside(c);
-        _triangles.push_back({{}, static_cast<int>(_tree._faces.size()) - 1, item.number});
+        _triangles.push_back({{}, static_cast<int>(faces.size()) - 1, item.number});
       }
     }
     if (_triangles.empty()) return;
@@ -84,7 +86,8 @@ class PolyRayTree::Builder {
 
   std::array<Floats, 3> GetCorners(const Triangle& triangle) const {
     QORMathPoint points[3];
-    _tree._faces[triangle.face].mesh->GetTrianglePoints(triangle.number, points[0], points[1], points[2]);
+    _tree._faces->list[triangle.face].mesh->GetTrianglePoints(triangle.number, points[0], points[1],
+                                                              points[2]);
     std::array<Floats, 3> corners{};
     for (int k = 0; k < 3; ++k) {
       const QORMathVector place = (points[k] - _tree._center) / _tree._radius;

@@ -16,6 +16,10 @@ using Observer = QORPolyBodyRayCastingObserver;
 
 namespace {
 
+/// The hits of some rays share a block of memory that hardly ever has to grow: it is left when so many are in
+/// it, to which the last ray may have added some more.
+constexpr std::size_t HitsTogether = 64, HitsOfMostRays = 8;
+
 /// Fills in the normals at the corners, those of the layer or else the triangle's own, and returns the one at
 /// the hit.
 QORMathVector FindNormals(const QORPolyFace& face, const QORIPolySurfaceVertexNormalLayer* layer,
@@ -30,6 +34,44 @@ QORMathVector FindNormals(const QORPolyFace& face, const QORIPolySurfaceVertexNo
   const QORMathVector mean = normals[0] * weights[0] + normals[1] * weights[1] + normals[2] * weights[2];
   return std::isnormal(mean.SquareNorm()) ? mean.Normalized() : flat;
 }
+
+/// The line of a ray on its way through the triangles of a body, to which it is exact.
+class LineThroughTriangles {
+ public:
+  /// A triangle, and where the line meets it.
+  struct Candidate {
+    const PolyRayTree::Face* face;
+    int triangle;
+    QORPolyBodyProjectedPoint place;
+
+    QORMathPoint GetPoint() const {
+      const auto& [corners, normals, weights] = place;
+      return corners[0] * weights[0] + corners[1] * weights[1] + corners[2] * weights[2];
+    }
+  };
+
+  LineThroughTriangles(const PolyRayTree& tree, const QORMathPoint& origin, const QORMathVector& direction)
+      : _tree(tree) {
+    _intersector.SetLine(origin, direction);
+  }
+  void Read(const PolyRayTree::Group& group, int i, Candidate& candidate) const {
+    candidate.face = &_tree.GetFaces().list[group.faces[i]];
+    candidate.triangle = group.numbers[i];
+    auto& [a, b, c] = candidate.place.points;
+    candidate.face->mesh->GetTrianglePoints(candidate.triangle, a, b, c);
+  }
+  bool Meets(Candidate& candidate) {
+    const auto& [a, b, c] = candidate.place.points;
+    if (_intersector.Run(a, b, c) != 0) return false;
+    auto& weights = candidate.place.weights;
+    weights[0] = _intersector.w0, weights[1] = _intersector.w1, weights[2] = _intersector.w2;
+    return true;
+  }
+
+ private:
+  const PolyRayTree& _tree;
+  QORPolyRayTriangleIntersector _intersector;
+};
 
 }  // namespace
 
@@ -50,14 +92,18 @@ void QORPolyBodyRayDescent::FillObject(const QORBVHNodeConst& leaf, Object& obje
 }
 
 QORPolyBodyRayHits& QORPolyBodyRayDescent::GetHits() {
-  if (!_hits) _hits = std::make_shared<QORPolyBodyRayHits>();
+  if (!_hits) {
+    _hits = std::make_shared<QORPolyBodyRayHits>();
+    if (_stop) _hits->hits.reserve(HitsTogether + HitsOfMostRays);
+  }
   return *_hits;
 }
 
 void QORPolyBodyRayDescent::Begin(const Ray& ray) {
   // Observers may keep results while later rays are on their way.
-  if (_oper._observers) _hits.reset();
+  if (_oper._observers || (_hits && _hits->hits.size() >= HitsTogether)) _hits.reset();
   _firstHit = _hits ? _hits->hits.size() : 0;
+  _nearest = std::numeric_limits<double>::infinity();
   _dropped = false;
   _ray = ray;
 }
@@ -73,6 +119,7 @@ void QORPolyBodyRayDescent::TakeResult(QORPolyBodyRayCastingIntersection& result
     });
     _order.Arrange(_ray.origin, hits, _firstHit);
   }
+  while (_oper._nearestOnly && hits.size() > _firstHit + 1) hits.pop_back();
   if (_stop)
     result.SetHits(_hits, _firstHit);
   else  // a single ray needs them no more
@@ -98,7 +145,7 @@ HRESULT QORPolyBodyRayDescent::Run(const QORBVHNodeConst& objectNode) {
   if (!filter && !_oper._observers) {
     const auto make = [&] { return std::make_shared<PolyRayTree>(*object.tree); };
     if (const PolyRayTree* const tree = object.tree->GetRayTree(make)) {
-      FindHits(object, *tree, local);
+      _oper._nearestOnly ? FindNearestHits(object, *tree, local) : FindHits(object, *tree, local);
       return S_OK;
     }
   }
@@ -123,7 +170,7 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
   QORPolyFace* face = nullptr;
   const QORIPolyMesh* mesh = nullptr;
   QORPolyRayTriangleIntersector intersector;
-  const double first = _oper._keepOrigin ? -GetBehind() : _oper._tolerance.GetResolution();
+  const double first = GetFirst();
   for (const QORBVHItem& item : object.tree->GetItems(leaf)) {
     if (!way.Meets(item.box)) continue;
     if (!mesh) {
@@ -149,55 +196,78 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
 }
 
 void QORPolyBodyRayDescent::FindHits(const Object& object, const PolyRayTree& tree, const Ray& local) {
+  const PolyQuickRay way(tree, local.origin, local.direction, -GetBehind());
+  if (!way.MayHit()) return;
+  LineThroughTriangles line(tree, local.origin, local.direction);
   // Memory is slow, so the corners of some triangles are read before the first of them is needed.
-  struct Candidate {
-    QORPolyFace* face;
-    int triangle;
-    QORMathPoint corners[3];
-  };
   constexpr std::size_t MostCandidates = 16;
   union Candidates {
     Candidates() {}  // spares clearing them all
-    Candidate list[MostCandidates];
+    LineThroughTriangles::Candidate list[MostCandidates];
   } candidates;
   std::size_t nbCandidates = 0;
-  QORPolyRayTriangleIntersector intersector;
-  intersector.SetLine(local.origin, local.direction);
-  const double first = _oper._keepOrigin ? -GetBehind() : _oper._tolerance.GetResolution();
   const auto process = [&] {
-    for (const Candidate& candidate : std::span(candidates.list, nbCandidates)) {
-      const auto& [a, b, c] = candidate.corners;
-      if (intersector.Run(a, b, c) != 0) continue;
-      const QORMathPoint point = object.ToWorld(a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
-      if (!((point - _ray.origin) * _ray.direction > first)) continue;
-      QORPolyBodyProjectedPoint place{{a, b, c}, {}, {intersector.w0, intersector.w1, intersector.w2}};
-      AddHit(object, *candidate.face, candidate.triangle, place, point);
+    for (LineThroughTriangles::Candidate& candidate : std::span(candidates.list, nbCandidates)) {
+      if (!line.Meets(candidate)) continue;
+      const QORMathPoint point = object.ToWorld(candidate.GetPoint());
+      if (!((point - _ray.origin) * _ray.direction > GetFirst())) continue;
+      AddHit(object, *candidate.face->face, candidate.triangle, candidate.place, point,
+             candidate.face->id.get(), &tree.GetFaces());
     }
     nbCandidates = 0;
   };
-  PolyQuickRay(tree, local.origin, local.direction, -GetBehind())
-      .Descend([&](const PolyRayTree::Group& group, unsigned met) {
-        for (; met != 0; met &= met - 1) {
-          const int i = std::countr_zero(met);
-          const PolyRayTree::Face& face = tree.GetFace(group.faces[i]);
-          Candidate& candidate = candidates.list[nbCandidates++];
-          auto& [a, b, c] = candidate.corners;
-          candidate.face = face.face;
-          candidate.triangle = group.numbers[i];
-          face.mesh->GetTrianglePoints(candidate.triangle, a, b, c);
-          if (nbCandidates == MostCandidates) process();
-        }
-      });
+  way.Descend([&](const PolyRayTree::Group& group, unsigned met) {
+    for (; met != 0; met &= met - 1) {
+      line.Read(group, std::countr_zero(met), candidates.list[nbCandidates++]);
+      if (nbCandidates == MostCandidates) process();
+    }
+  });
   process();
 }
 
-void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int triangle,
-                                   QORPolyBodyProjectedPoint& place, const QORMathPoint& point) {
-  const Face& known = _faces.Get(face, [&](Face& unknown) {
-    unknown.id = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(&face));
-    unknown.normals = face.GetMesh()->GetVertexNormalLayer();
+void QORPolyBodyRayDescent::FindNearestHits(const Object& object, const PolyRayTree& tree, const Ray& local) {
+  const PolyQuickRay way(tree, local.origin, local.direction, -GetBehind());
+  if (!way.MayHit()) return;
+  LineThroughTriangles line(tree, local.origin, local.direction);
+  struct Found {
+    LineThroughTriangles::Candidate hit;
+    QORMathPoint point;
+    double distance;
+  };
+  Poly::SmallVector<Found, 4> found;
+  way.DescendInOrder(GetFarthest(), [&](const PolyRayTree::Group& group, unsigned met) {
+    for (; met != 0; met &= met - 1) {
+      Found next;
+      line.Read(group, std::countr_zero(met), next.hit);
+      if (!line.Meets(next.hit)) continue;
+      next.point = object.ToWorld(next.hit.GetPoint());
+      next.distance = (next.point - _ray.origin) * _ray.direction;
+      if (!(next.distance > GetFirst() && next.distance <= GetFarthest())) continue;
+      _nearest = std::min(_nearest, next.distance);
+      found.push_back(next);
+    }
+    return GetFarthest();
   });
-  QORCellId* const id = known.id.get();
+  for (Found& each : found)
+    if (each.distance <= GetFarthest())
+      AddHit(object, *each.hit.face->face, each.hit.triangle, each.hit.place, each.point,
+             each.hit.face->id.get(), &tree.GetFaces());
+}
+
+double QORPolyBodyRayDescent::GetFarthest() const {
+  // Hits within the resolution count as equally far, and so does what rounding keeps apart from these.
+  return _nearest + 2 * _oper._tolerance.GetResolution();
+}
+
+void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int triangle,
+                                   QORPolyBodyProjectedPoint& place, const QORMathPoint& point, QORCellId* id,
+                                   const QORPolyRefCounted* ownerOfId) {
+  Face& known =
+      _faces.Get(face, [&](Face& unknown) { unknown.normals = face.GetMesh()->GetVertexNormalLayer(); });
+  if (!id) {
+    if (!known.id) known.id = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(&face));
+    id = known.id.get();
+  }
   const QORMathVector normal = object.NormalToWorld(FindNormals(face, known.normals.get(), triangle, place));
   const Observer::Status answer = _oper._observers
                                       ? _oper._observers->ReactToIntersection(
@@ -211,7 +281,7 @@ void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int 
     place.points[i] = object.ToWorld(place.points[i]);
     place.normals[i] = object.NormalToWorld(place.normals[i]).Normalized();
   }
-  QORPolyBodyRayHit& hit = GetHits().Add(id, _oper._fullResult ? &place : nullptr);
+  QORPolyBodyRayHit& hit = GetHits().Add(id, _oper._fullResult ? &place : nullptr, ownerOfId);
   hit.point = point;
   hit.normal = normal;
   hit.object = object.id;

@@ -33,6 +33,8 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
   void SetFullResult(bool full) { _fullResult = full; }
   /// If true, bodies that touch the origin are hit there.
   void KeepOriginInResult(bool keep) { _keepOrigin = keep; }
+  /// If true, results hold nothing but the first of the hits, which is found in less time than all of them.
+  void KeepNearestOnly(bool keep) { _nearestOnly = keep; }
 
   /// Casts one ray. The radius only widens the search: it changes no hit. Returns E_INVALIDARG if the ray is
   /// not finite or has no direction.
@@ -63,5 +65,5 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
   zul::SharedPtr<QORIPolyBodyBVHInputFilter> _objectFilter;
   zul::SharedPtr<QORIPolyBodyBVHInputFaceFilter> _faceFilter;
   zul::SharedPtr<QORPolyBodyRayCastingObserverList> _observers;  ///< null: nobody listens
-  bool _fullResult = false, _keepOrigin = false;
+  bool _fullResult = false, _keepOrigin = false, _nearestOnly = false;
 };

@@ -238,9 +238,10 @@ TEST(RayCasting, EdgesCornersAndTouchingBodies) {
   EXPECT_EQ(caster.CastMultipleRays({}, {x}, results), E_INVALIDARG);
 }
 
-/// With somebody watching, hits are found in a fixed order; without, in a quicker one. That must not show,
-/// also where many hits share a place, far from the origin and along the axes.
-TEST(RayCasting, FindsTheSameWhenWatched) {
+/// With somebody watching, hits are found in a fixed order; without, in a quicker one, and the nearest before
+/// the others. That must not show, also where many hits share a place, far from the origin and along the
+/// axes.
+TEST(RayCasting, FindsTheSameWhenWatchedAndWhenOnlyTheNearestCounts) {
   struct Watcher final : QORPolyBodyRayCastingObserver {
     Status ReactToIntersection(int, const QORMathPoint&, const QORMathVector&, int, QORCellId*, int,
                                int) override {
@@ -259,7 +260,8 @@ TEST(RayCasting, FindsTheSameWhenWatched) {
       ASSERT_EQ(scene.AddTree(object, MakeTree(block).get(), &position), S_OK);
     }
     const QORPolyBodyRayCastingOper alone(scene);
-    QORPolyBodyRayCastingOper watched(scene);
+    QORPolyBodyRayCastingOper watched(scene), shortSighted(scene);
+    shortSighted.KeepNearestOnly(true);
     watched.AddObserver(zul::MakeShared<Watcher>().get());
     int nbHits = 0;
     for (int ray = 0; ray < test::Cases(4000); ++ray) {
@@ -270,8 +272,14 @@ TEST(RayCasting, FindsTheSameWhenWatched) {
           target(away + number(0, 3), number(0, 2), number(0, 1) - away);
       const QORMathVector direction = target - origin;
       if (direction == QORMathVector()) continue;
-      Hits quick, slow;
+      Hits quick, slow, nearest;
       ASSERT_EQ(alone.CastRay(origin, direction, quick), S_OK);
+      ASSERT_EQ(shortSighted.CastRay(origin, direction, nearest), S_OK);
+      ASSERT_EQ(nearest.GetIntersectionPoint(), quick.GetIntersectionPoint());
+      ASSERT_EQ(nearest.GetBodyId(), quick.GetBodyId());
+      ASSERT_EQ(nearest.GetTriangleIndex(), quick.GetTriangleIndex());
+      ASSERT_EQ(nearest.IsEmpty(), quick.IsEmpty());
+      ASSERT_TRUE((++nearest).End());
       ASSERT_EQ(watched.CastRay(origin, direction, slow), S_OK);
       for (quick.Begin(), slow.Begin(); !slow.End(); ++quick, ++slow, ++nbHits) {
         ASSERT_EQ(quick.GetIntersectionPoint(), slow.GetIntersectionPoint());
