@@ -62,6 +62,11 @@ class PolyRayTree::Builder {
   };
 
   void ReadTriangles(const QORBVHTree& tree) {
+    if (!tree.GetRoot()) return;
+    const std::size_t nbItems = tree.GetItems(*tree.GetRoot()).size();
+    _triangles.reserve(nbItems);
+    _tree._groups.reserve(nbItems * 3 / (2 * Width));  // most groups are two thirds full
+    _tree._nodes.reserve(nbItems / LeafSize);
     std::vector<Face>& faces = _tree._faces->list;
     QORMathBox around;
     for (int i = 0; i < tree.GetNbNodes(); ++i) {
