@@ -71,7 +71,6 @@ HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
   passes.SetPassProcessor(processor);
   passes.SetProgressCallback(progress);
   passes.doFreezePatches = false;
-  passes.doLimitFirstPass = true;
   passes.doGiveUpEarly = true;
   HRESULT code = passes.Run(debug);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);

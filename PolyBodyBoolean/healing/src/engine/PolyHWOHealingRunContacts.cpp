@@ -92,7 +92,6 @@ HRESULT RunPasses(QORPolyBodyOverlay& overlay,
   passes.SetPassProcessor(std::move(processor));
   passes.SetProgressCallback(progress);
   passes.doFreezePatches = false;  // A fill may still bring patches.
-  passes.doLimitFirstPass = true;
   passes.doGiveUpEarly = true;
   HRESULT code = passes.Run(debug);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);

@@ -40,6 +40,8 @@ constexpr unsigned FirstDivergingPass = 2, DivergenceFactor = 2;
 /// They multiply from there on, and each further pass costs many times the one before. Small knots cost
 /// little, and often dissolve.
 constexpr std::int64_t RelapseFactor = 2, RelapseMargin = 1000;
+/// The first of these passes is compared with what was left before it, which may be a few times less.
+constexpr std::int64_t FirstRelapseFactor = 10;
 /// Where sheets lie close over a large area the cuts may multiply without end. Beyond so many new tips a pass
 /// fails.
 constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 2;
@@ -97,7 +99,9 @@ HRESULT OffsetFirstPassProcessor::RunOtherOffsetTolerantPass(ElementsList& eleme
   if (SUCCEEDED(code)) code = GetContacts(elements);
   if (FAILED(code)) return code;
   const std::int64_t nbPoints = _overlay.GetNbPoints();
-  if (nbPoints > RelapseFactor * _fewestPoints + RelapseMargin) return E_FAIL;
+  const std::int64_t most =
+      _pass == 1 ? FirstRelapseFactor * std::get<0>(before) : RelapseFactor * _fewestPoints;
+  if (nbPoints > most + RelapseMargin) return E_FAIL;
   if (nbPoints < ShareOfProgress * _fewestPoints) _lastProgress = _pass;
   _fewestPoints = std::min(_fewestPoints, nbPoints);
   if (_pass >= _lastProgress + MostIdlePasses) isDone = true;

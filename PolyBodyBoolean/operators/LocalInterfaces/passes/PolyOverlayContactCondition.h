@@ -13,7 +13,6 @@ struct ContactCondition {
   double resolution = 0;           ///< 0: none is given, and the overlay's default has not been needed yet
   int passIndex = 0;               ///< 0 for the first pass
   int passLimit = 0;
-  bool limitsNewTips = false;  ///< a cut fails when it makes far more tips than there are points
   std::shared_ptr<QORPolyOverlayClusterManager> clusterManager;  ///< may be null
   QORPolyOverlayDebug* debug = nullptr;                          ///< may be null
   QORPolyOverlayTriangulatorN::TipPosition tipPosition;

@@ -70,9 +70,6 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// Between the passes of a tolerant run, triangles go that are much thinner than the tolerance. Moved by up
   /// to the tolerance, they fold over and cross their neighbours, and the cuts there multiply.
   bool doRemoveThinTriangles = false;
-  /// The first pass fails when it makes far more tips than it has found contacts. Within one operand sheets
-  /// can lie on each other in any number, and cuts that cross there multiply for minutes.
-  bool doLimitFirstPass = false;
 
  private:
   PolyOverlay::ContactCondition MakeCondition() const;

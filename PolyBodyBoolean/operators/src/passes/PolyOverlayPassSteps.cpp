@@ -234,12 +234,14 @@ Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
 
 HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Options& options,
                          const Triangulator::TipPosition* tipPosition) {
+  // Two for each point are its own. Where lines of contact cross in a triangle, the elements that they come
+  // from mostly meet as well, and so have points there. Cuts that make far more tips multiply for minutes.
   constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 4;
   Triangulator triangulator(*pass.overlay, nullptr);
   triangulator.options = options;
-  if (pass.limitsNewTips)
-    triangulator.options.newTipLimit =
-        LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(pass.overlay->GetNbPoints());
+  triangulator.options.newTipLimit =
+      std::min(options.newTipLimit,
+               LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(pass.overlay->GetNbPoints()));
   triangulator.Initialize(pass.clusterManager);
   const HRESULT code = triangulator.ProcessContacts(
       nullptr, pass.debug, IsActive(pass, OverlayLevel::IterativePermanentMigration));

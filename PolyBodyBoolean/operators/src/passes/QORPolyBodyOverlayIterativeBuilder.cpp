@@ -122,12 +122,10 @@ HRESULT Builder::RunFirstPass() {
   if (!_processor) _processor = std::make_shared<FirstPassProcessor>(false);
   _processor->SetProgressCallback(
       zul::MakeShared<QORProgressCallback>(_progress.get(), 0, FirstPassProgress).get());
-  ContactCondition pass = MakeCondition();
-  pass.limitsNewTips = doLimitFirstPass || IsTolerantPair(_overlay);
-  const HRESULT code = _processor->Run(std::move(pass), _elements);
+  const HRESULT code = _processor->Run(MakeCondition(), _elements);
   _hasFinishedFirstPass = SUCCEEDED(code);
   ++_passCount;
-  return code;
+  return code == E_FAIL ? GiveUp("the first cut has failed, or made too many tips") : code;
 }
 
 /// Where walls have collapsed, several triangles of one operand lie on each other, and a cut may have

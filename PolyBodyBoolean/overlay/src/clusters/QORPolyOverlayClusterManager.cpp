@@ -204,15 +204,19 @@ HRESULT QORPolyOverlayClusterManager::JoinTips(QORPolyOverlayTip* first, QORPoly
   if (cluster && cluster == ofSecond) return S_FALSE;
   if (!cluster) cluster = ofSecond ? ofSecond : std::make_shared<TipCluster>();
 
-  const unsigned firstNew = cluster->members.Size();
-  EnterWithItsCluster(_tipClusters, cluster, first);
-  EnterWithItsCluster(_tipClusters, cluster, second);
+  Poly::SmallVector<QORPolyOverlayTip*, 4> newcomers;
+  for (QORPolyOverlayTip* const tip : {first, second}) {
+    if (!_tipClusters.Contains(tip)) newcomers.push_back(tip);
+    EnterWithItsCluster(_tipClusters, cluster, tip);
+  }
   // A newcomer may have been one of a lone pair. Its mate comes too, so that the cluster does not depend on
-  // the order in which the points were added.
-  for (unsigned i = firstNew; i < cluster->members.Size(); ++i)
-    for (const QORPolyCopoint* const side : cluster->members[i]->Points()) {
+  // the order in which the points were added. Those who come with their cluster have their mates there.
+  for (std::size_t i = 0; i < newcomers.size(); ++i)
+    for (const QORPolyCopoint* const side : newcomers[i]->Points()) {
       QORPolyOverlayTip* const mate = GetTipOfSide(side->GetMate());
-      if (mate && Coincides(side->owner) && !_tipClusters.Contains(mate)) Enter(_tipClusters, cluster, mate);
+      if (!mate || !Coincides(side->owner) || _tipClusters.Contains(mate)) continue;
+      Enter(_tipClusters, cluster, mate);
+      newcomers.push_back(mate);
     }
   if (queue && _hasQueue) _pending.Insert(first);
   return S_OK;
