@@ -41,7 +41,7 @@ class QOR_EXPORT QORPolyBodyBarFlip {
   void AddNormalAngleFilter(double angle);
   void AddShapeFactorValenceFilter(double shapeFactor, bool valence);
   void SetTriangleDataManager(TriangleDataManager* manager);
-  /// It hears after each face. A refusal ends the run with S_OK.
+  /// A refusal ends the run with S_OK.
   void SetProgressCallback(QORProgressCallback* callback);
 
   /// E_FAIL without a manager and at a mesh that is not editable; the faces before it stay flipped.

@@ -107,7 +107,7 @@ class QOR_EXPORT QORPolyBodySplitRefiner {
   void RemoveFilter(Filter* filter);
   void RegisterObserver(Observer* observer);
   void UnregisterObserver(Observer* observer);
-  /// A refusal is heeded once a second. It ends the run with S_OK.
+  /// A refusal ends the run with S_OK.
   void SetProgressCallback(QORProgressCallback* callback);
 
   /// Refines the body in place. With a cache, which stays as it is, the run begins with its bars instead of

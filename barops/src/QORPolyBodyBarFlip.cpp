@@ -1,6 +1,7 @@
 #include "QORPolyBodyBarFlip.h"
 
 #include "BarOpsBars.h"
+#include "PolyStoppableStep.h"
 #include "QORPolyBarFlip.h"
 #include "QORProgressCallback.h"
 
@@ -92,13 +93,17 @@ HRESULT BodyFlip::Run(QORPolyBody& body) {
   QORPolyBarFlip flip(_impl->manager.get());
   flip.AddFilter(adapter.get());
   HRESULT result = S_OK;
+  const double share = 100.0 / body.GetNbFaces();
   for (int face = 1; face <= body.GetNbFaces() && SUCCEEDED(result); ++face) {
     adapter->face = face;
     if (QORIPolyMesh* const mesh = body.GetFace(face)->GetMesh()) {
       flip.SetMesh(mesh);
-      result = flip.Run();
+      QORProgressCallback shareOfFace(_impl->progress.get(), (face - 1) * share, face * share);
+      result = Poly::RunStoppably(_impl->progress ? &shareOfFace : nullptr,
+                                  [&](QORProgressCallback*) { return flip.Run(); });
+      if (result == E_ABORT) return S_OK;
     }
-    if (_impl->progress && !_impl->progress->SetProgress(face * 100.0 / body.GetNbFaces(), 100.0)) break;
+    if (_impl->progress && !_impl->progress->SetProgress(face * share, 100.0)) break;
   }
   return result;
 }

@@ -130,22 +130,25 @@ class QORPolyBodyNaryCombineImpl {
   HRESULT RunAllAtOnce(BodyPtr& body) {
     constexpr double ShareOfCutting = 70;
     CombineRun run(*options, operands, _debug.get());
-    const auto cutting = zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfCutting);
-    HRESULT code = Poly::RunStoppably(cutting.get(), [&](QORProgressCallback* relay) {
-      return run.Cut(std::make_shared<Passes::OnePassProcessor>(), relay);
-    });
-    const auto isInContact = [](const QORPolyOverlayCell& cell) {
-      return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
-    };
-    if (SUCCEEDED(code))
-      code = ReconcilePatchOrientation(run.GetOverlay(), isInContact, {}, nullptr, /*flipByMajority=*/false,
-                                       nullptr, _debug.get());
-    if (SUCCEEDED(code)) code = run.ComputeWindingNumbers(options->DoAllSpacePartitionAsVolume());
-    if (SUCCEEDED(code))
+    bool isBuilding = false;
+    const HRESULT code = Poly::RunStoppably(progress.get(), [&](QORProgressCallback* relay) {
+      const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
+      HRESULT done = run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
+      const auto isInContact = [](const QORPolyOverlayCell& cell) {
+        return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
+      };
+      if (SUCCEEDED(done))
+        done = ReconcilePatchOrientation(run.GetOverlay(), isInContact, {}, nullptr, /*flipByMajority=*/false,
+                                         nullptr, _debug.get());
+      if (SUCCEEDED(done)) done = run.ComputeWindingNumbers(options->DoAllSpacePartitionAsVolume());
+      if (FAILED(done)) return done;
+      isBuilding = true;
       return run.Build(NaryBuilder(_debug.get(), options->DoKeepExternalSurfaces()), observer, body);
-    // The builder would have told the observer.
-    if (observer) observer->Begins(operands);
-    if (observer) observer->Ends(code);
+    });
+    if (observer && !isBuilding) {  // The builder would have told the observer.
+      observer->Begins(operands);
+      observer->Ends(code);
+    }
     return code;
   }
 

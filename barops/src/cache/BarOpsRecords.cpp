@@ -1,6 +1,7 @@
 #include "BarOpsRecords.h"
 
 #include "BarOpsBars.h"
+#include "PolyStopQuestion.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyCellQueries.h"
@@ -61,6 +62,7 @@ Bar_Data* MakeFaceBarData(int a, int b, QORPolyFace& face, QORIPolyBodyBarCache&
 
 HRESULT ComputeDataAndAdd(const QORPolyBodyBarLight& bar, BarDataManager& manager,
                           QORIPolyBodyBarCache& cache) {
+  Poly::GoOnOrStop();
   const QORPolyBodyBarLight key(std::min(bar.first, bar.second), std::max(bar.first, bar.second), bar.cell);
   Bar_Data* const record = cache.Find(key) ? nullptr : MakeBarData(key.first, key.second, key.cell, cache);
   if (!record) return S_OK;

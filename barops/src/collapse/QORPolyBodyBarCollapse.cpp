@@ -2,6 +2,7 @@
 
 #include "BarOpsBarEditor.h"
 #include "BarOpsRecords.h"
+#include "PolyStoppableStep.h"
 #include "QORPolyBodyBarBucketsQueueCache.h"
 #include "QORPolyBodyBarCollapseFilterSet.h"
 #include "QORPolyBodyBarCollapseQMManager.h"
@@ -123,9 +124,13 @@ class CollapseRun {
 
   HRESULT Run(QORIPolyBodyBarCache* source) {
     HRESULT result = FillCellIndexMap(_body, _comparer.cellIndices);
-    if (SUCCEEDED(result)) result = BarOps::FillCacheFromBody(_body, _manager, _cache, source);
-    const double nbAtFirst = std::max(_cache.Size(), 1);
     QORProgressCallback* const progress = _settings.progress.get();
+    if (SUCCEEDED(result))
+      result = Poly::RunStoppably(progress, [&](QORProgressCallback*) {
+        return BarOps::FillCacheFromBody(_body, _manager, _cache, source);
+      });
+    if (result == E_ABORT) return S_OK;
+    const double nbAtFirst = std::max(_cache.Size(), 1);
     while (SUCCEEDED(result) && _cache.Size() > 0) {
       if (progress && !progress->SetProgress(100.0 - _cache.Size() * 100.0 / nbAtFirst, 100.0)) break;
       CollapsePosition position;

@@ -5,6 +5,7 @@
 #include "BarOpsBarEditor.h"
 #include "BarOpsBars.h"
 #include "BarOpsRecords.h"
+#include "PolyStoppableStep.h"
 #include "QORPolyBodyBarBucketsQueueCache.h"
 #include "QORPolyBodySplitLengthDataManager.h"
 #include "QORProgressCallback.h"
@@ -88,7 +89,11 @@ class QORPolyBodyBarSplitDriver {
 
   HRESULT Run(QORIPolyBodyBarCache* source) {
     HRESULT result = FillCellIndexMap(_body, _comparer.cellIndices);
-    if (SUCCEEDED(result)) result = BarOps::FillCacheFromBody(_body, _manager, _cache, source);
+    if (SUCCEEDED(result))
+      result = Poly::RunStoppably(_settings.progress.get(), [&](QORProgressCallback*) {
+        return BarOps::FillCacheFromBody(_body, _manager, _cache, source);
+      });
+    if (result == E_ABORT) return S_OK;
     Progress progress(_settings.progress.get());
     while (SUCCEEDED(result) && _cache.Size() > 0) {
       const Bar_Data* const bar = FindNextBar();

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <queue>
 
+#include "PolyStopQuestion.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyMeshQueries.h"
 
@@ -28,9 +29,12 @@ class QORPolyBarFlip::Pass {
 
   HRESULT Run() {
     for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) Rate(triangle);
-    for (const int triangle : QORIPolyMeshTriangleIterator(_mesh))
+    for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
+      Poly::GoOnOrStop();
       if (FindFlips(triangle) > 0) Queue(triangle);
+    }
     while (!_queue.empty()) {
+      Poly::GoOnOrStop();
       const auto [value, triangle] = _queue.top();
       _queue.pop();
       if (!_isWaiting[triangle] || value != _values[triangle]) continue;

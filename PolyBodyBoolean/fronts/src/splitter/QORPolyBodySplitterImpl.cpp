@@ -171,7 +171,14 @@ HRESULT QORPolyBodySplitterImpl::GetResult(QORPolyBody*& result, Splitter::Statu
   if (_debug) _debug->TraceGetResult(QORPolyOverlayDebug::eSplitter, side);
   if (side != Splitter::eLHS && side != Splitter::eRHS && side != Splitter::eBothSides) return E_FAIL;
   if (!_overlay) return S_FALSE;
+  const HRESULT code = Poly::RunStoppably(
+      progress.get(), [&](QORProgressCallback*) { return Build(result, status, observer, side); });
+  if (code == E_ABORT) DropOverlay();  // It may be half prepared.
+  return code;
+}
 
+HRESULT QORPolyBodySplitterImpl::Build(QORPolyBody*& result, Splitter::Status& status,
+                                       QORPolyBodyNaryObserver* observer, int side) {
   const QORPolyBodyOverlayOptions& options = _overlay->GetOptions();
   const auto hasFaces = [&](int operand) {
     return _overlay->GetOperand(operand)->dimensions >= QORPolyOverlayOperand::FreeFaces;

@@ -36,6 +36,8 @@ class QORPolyBodySplitterImpl {
   HRESULT RunBuilder(bool toolIsWire);
   bool IsActifIterativePass(const PolyOverlay::Triangle& triangle) const;
 
+  HRESULT Build(QORPolyBody*& result, QORPolyBodySplitter::Status& status, QORPolyBodyNaryObserver* observer,
+                int side);
   HRESULT BuildByRules(QORPolyBody*& result, QORPolyBodyNaryObserver* observer, int side);
   HRESULT BuildByCombining(QORPolyBody*& result, QORPolyBodySplitter::Status& status,
                            QORPolyBodyNaryObserver* observer, int side);

@@ -13,6 +13,7 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
 #include "PolyOverlayVolumesFilterOperator.h"
+#include "PolyStoppableStep.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
 #include "QORPolyBodyOverlayOptions.h"
@@ -96,24 +97,27 @@ class QORPolyBodyNarySplitter::Impl::ResultBuilder final : public QORPolyOverlay
 
 HRESULT QORPolyBodyNarySplitter::Impl::Run() {
   if (operandToSplit.empty() || !options) return E_FAIL;
-  const QORMathTransformation* frame = nullptr;
-  HRESULT code = PrepareOverlay(frame);
-  if (SUCCEEDED(code)) code = RunStages(frame);
+  const HRESULT code = Poly::RunStoppably(progress.get(), [this](QORProgressCallback* relay) {
+    const QORMathTransformation* frame = nullptr;
+    const HRESULT prepared = PrepareOverlay(frame);
+    return FAILED(prepared) ? prepared : RunStages(frame, relay);
+  });
   if (_debug && _overlay) _debug->EndOverlay(*_overlay, code);
   _overlay.reset();
   _debug.reset();
   return code;
 }
 
-HRESULT QORPolyBodyNarySplitter::Impl::RunStages(const QORMathTransformation* frame) {
+HRESULT QORPolyBodyNarySplitter::Impl::RunStages(const QORMathTransformation* frame,
+                                                 QORProgressCallback* stagesProgress) {
   const auto runStage = [&](Debug::NarySplitterStage stage, const auto& run) {
     if (_debug) _debug->BeginStage(Debug::eNarySplitter, stage);
     const HRESULT code = run();
     if (_debug) _debug->EndStage(Debug::eNarySplitter, stage, _overlay.get(), code);
     return code;
   };
-  const auto first = zul::MakeShared<QORProgressCallback>(progress.get(), 0, 40);
-  const auto second = zul::MakeShared<QORProgressCallback>(progress.get(), 55, 85);
+  const auto first = zul::MakeShared<QORProgressCallback>(stagesProgress, 0, 40);
+  const auto second = zul::MakeShared<QORProgressCallback>(stagesProgress, 55, 85);
   HRESULT code = runStage(Debug::eSplitterSplitContacts, [&] { return ComputeSplitterVsSplit(*first); });
   if (SUCCEEDED(code))
     code = runStage(Debug::eDesactivation, [&] {

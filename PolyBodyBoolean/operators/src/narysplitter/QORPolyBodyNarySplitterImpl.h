@@ -39,7 +39,7 @@ class QORPolyBodyNarySplitter::Impl {
   /// The index of the solid among the operands of the overlay.
   static constexpr int SplitNumber = 0;
 
-  HRESULT RunStages(const QORMathTransformation* frame);
+  HRESULT RunStages(const QORMathTransformation* frame, QORProgressCallback* stagesProgress);
   HRESULT PrepareOverlay(const QORMathTransformation*& frame);
   void DumpInputs(std::ostream& text) const;
   HRESULT InitCellsToDivide();
