@@ -49,8 +49,9 @@ class QOR_EXPORT QORPolyBodyFillHoles {
 
   /// Without the check, patches stay whatever they clash with.
   HRESULT SetIntersectionCheckMode(bool check);
-  /// The operator reports no progress.
-  HRESULT SetProgressCallback(QORProgressCallback*) { return S_OK; }
+  /// `FillAllHoles` reports after each hole. When the callback, which is counted and may be null, refuses, it
+  /// ends with E_ABORT; the holes that are filled by then stay so.
+  HRESULT SetProgressCallback(QORProgressCallback* callback);
 
  private:
   class Impl;

@@ -6,6 +6,7 @@
 #include "HoleLoopBuilder.h"
 #include "HolePlanes.h"
 #include "PlanarHoleFilling.h"
+#include "QORProgressCallback.h"
 
 using namespace Poly::CheckedEditor;
 
@@ -54,6 +55,7 @@ class QORPolyBodyFillHoles::Impl {
   int nbSimpleHoles = 0;  ///< the first so many did not have to be cut out of a group
   std::vector<Triangle> madeTriangles;
   bool checksIntersections = true;
+  zul::SharedPtr<QORProgressCallback> progress;
 
  private:
   void FindHoles();
@@ -182,11 +184,12 @@ QORPolyBodyFillHoles::~QORPolyBodyFillHoles() = default;
 
 HRESULT QORPolyBodyFillHoles::FillAllHoles(Triangles* triangles) const {
   if (!_impl->editor.GetBody()) return E_FAIL;
-  bool areAllClosed = true, isAnyFilled = false;
-  for (int hole = 0; hole < std::ssize(_impl->holes); ++hole) {
+  bool areAllClosed = true, isAnyFilled = false, isStopped = false;
+  for (int hole = 0, count = std::ssize(_impl->holes); hole < count && !isStopped; ++hole) {
     const HRESULT result = _impl->Fill(hole, hole >= _impl->nbSimpleHoles);
     areAllClosed = areAllClosed && result == S_OK;
     isAnyFilled = isAnyFilled || SUCCEEDED(result);
+    isStopped = _impl->progress && !_impl->progress->SetProgress(hole + 1, count);
   }
   _impl->editor.TellObservers([this](QORPolyBodyCheckedEditor::Observer& observer) {
     for (const Triangle triangle : _impl->madeTriangles)
@@ -194,7 +197,7 @@ HRESULT QORPolyBodyFillHoles::FillAllHoles(Triangles* triangles) const {
         observer.ReactToAddTriangle(points.data(), triangle);
   });
   _impl->HandOver(triangles);
-  return areAllClosed ? S_OK : isAnyFilled ? S_FALSE : E_FAIL;
+  return isStopped ? E_ABORT : areAllClosed ? S_OK : isAnyFilled ? S_FALSE : E_FAIL;
 }
 
 HRESULT QORPolyBodyFillHoles::FillHole(const Bar& bar, Triangles* triangles) {
@@ -233,5 +236,10 @@ HRESULT QORPolyBodyFillHoles::GetOpenBarIterator(Bars& bars) const {
 
 HRESULT QORPolyBodyFillHoles::SetIntersectionCheckMode(bool check) {
   _impl->checksIntersections = check;
+  return S_OK;
+}
+
+HRESULT QORPolyBodyFillHoles::SetProgressCallback(QORProgressCallback* callback) {
+  _impl->progress = callback;
   return S_OK;
 }

@@ -4,6 +4,7 @@
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyRemoveIntersectingSlivers.h"
 #include "QORPolySubMesh.h"
+#include "QORProgressCallback.h"
 
 namespace test {
 namespace {
@@ -111,6 +112,17 @@ TEST(FillHoles, ATubeOfManySidesGetsBothLids) {
     EXPECT_TRUE(IsManifold(GetSoup(*editor)));
     EXPECT_NEAR(Volume(GetSoup(*editor)), 150 * nbSides * std::sin(QOR2PI / nbSides), 1e-9);
   }
+}
+
+TEST(FillHoles, ARefusedCallbackLeavesTheOtherHolesOpen) {
+  struct Refusal : QORProgressCallback {
+    bool SetProgress(double, double) override { return false; }
+  };
+  const EditorPtr editor = MakeEditor(CubeWithout({"#.", ".#"}));
+  Filler filler(*editor);
+  filler.SetProgressCallback(zul::MakeShared<Refusal>().get());
+  EXPECT_EQ(filler.FillAllHoles(nullptr), E_ABORT);
+  EXPECT_EQ(GetHoles(filler, Filler::AllHoles).size(), 1u);
 }
 
 TEST(FillHoles, ALidThatCrossesSomethingLeavesNothingBehind) {

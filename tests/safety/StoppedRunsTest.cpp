@@ -10,7 +10,11 @@
 #include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyNaryCombine.h"
+#include "QORPolyBodyNarySplitter.h"
 #include "QORPolyBodySplitter.h"
+#include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
 
 namespace {
 
@@ -38,6 +42,26 @@ TEST(StoppedRuns, LeaveOperandsAloneAndNoResult) {
          QORPolyBodySplitter splitter;
          const HRESULT code = splitter.Run(*box, nullptr, *other, nullptr, 0);
          return FAILED(code) ? code : splitter.GetResult(result, nullptr, QORPolyBodySplitter::eLHS, 0);
+       }},
+      {"splitter by many tools",
+       [&] {
+         QORPolyBodyNarySplitter splitter;
+         splitter.SetOptions(QORPolyBodyNarySplitter::Options(QORGetDefaultTolerance()));
+         splitter.SetOperandToSplit(*box, nullptr, 0);
+         splitter.AddSplitterOperand(*other, nullptr, 1);
+         const HRESULT code = splitter.Run();
+         return FAILED(code) ? code : splitter.GetResult(result);
+       }},
+      {"combine",
+       [&] {
+         QORPolyBodyOverlayOptions options;
+         options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+         QORPolyBodyNaryCombine combine;
+         combine.SetOptions(options);
+         combine.AddPolyBody(*box, nullptr);
+         combine.AddPolyBody(*other, nullptr);
+         const HRESULT code = combine.Run();
+         return FAILED(code) ? code : combine.GetResult(result);
        }},
       {"healing",
        [&] {
