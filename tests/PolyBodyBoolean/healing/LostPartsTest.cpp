@@ -94,13 +94,14 @@ TEST(LostParts, RecessesAndCavitiesStay) {
       const Soup healed = Heal(soup, MakeOptions(mode, 0), S_OK);
       EXPECT_NEAR(Volume(healed), volume, 1e-9);
       EXPECT_NEAR(Area(healed), area, 1e-9);
-      EXPECT_NEAR(Volume(Heal(Moved(Reversed(soup), RandomMotion(random)), MakeOptions(mode, 0), S_OK)),
-                  volume, 1e-9);
+      const Soup slanted = Heal(Moved(Reversed(soup), RandomMotion(random)), MakeOptions(mode, 0), S_OK);
+      EXPECT_NEAR(Volume(slanted), volume, 1e-9);
+      EXPECT_NEAR(Area(slanted), area, 1e-9);  // No film closes a recess.
     }
 }
 
-/// Cavities are told by the body around them, however other bodies turn, and a face over the mouth of a
-/// recess does not fill it.
+/// Cavities are told by the body around them, however other bodies turn. A face over the mouth of a recess
+/// does not fill it, nor do triangles that are there once for each side, or twice.
 TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
   const Soup block = Box({0, 0, 0}, {10, 10, 10}), cavity = Reversed(Box({3, 3, 3}, {7, 7, 7})),
              recess = Reversed(Box({3, 3, 4}, {7, 7, 10}));
@@ -120,9 +121,32 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
        1000 - std::pow(9.998, 3)},
       {Together({block, recess}), 904},
       {Together({block, open}), 904},  // the block's top covers it
+      {Together({block, Reversed(block), cavity, Reversed(cavity)}), 936},
+      {Together({block, recess, recess}), 904},
   };
+  Random random(2);
   for (const auto& [soup, volume] : cases)
-    EXPECT_NEAR(Volume(Heal(soup, MakeOptions(Options::ContactExactConformity, 0), S_OK)), volume, 1e-9);
+    for (const Soup& pose : {soup, Moved(soup, RandomMotion(random))})
+      for (const auto mode : {Options::ContactBasic, Options::ContactExactConformity})
+        EXPECT_NEAR(Volume(Heal(pose, MakeOptions(mode, 0), S_OK)), volume, 1e-9);
+}
+
+/// The missing walls of a notch and a bore lie in one plane and have an edge in common. The other walls there
+/// look like one face of which half is turned over.
+TEST(LostParts, AFilledBoreIsTold) {
+  Soup block = Welded(Together({Prism({{4, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 4}, {4, 4}}, 0, 10),
+                                Reversed(Box({4, 4, 0}, {8, 8, 10}))}));
+  std::erase_if(block.triangles, [&](const auto& corners) {
+    return std::ranges::all_of(corners, [&](int corner) { return block.points[corner].x == 4; });
+  });
+  Heal(block, MakeOptions(Options::ContactExactConformity, 0), S_FALSE);
+}
+
+/// The wall is thinner than the tolerance, which leaves nothing of it. What it enclosed is no solid.
+TEST(LostParts, AThinShellIsNotFilled) {
+  const Soup shell =
+      Together({Box({0, 0, 0}, {10, 10, 10}), Reversed(Box({0.01, 0.01, 0.01}, {9.99, 9.99, 9.99}))});
+  Heal(shell, MakeOptions(Options::ContactIterativeOffsetFilter, 0.02), E_FAIL);
 }
 
 /// The sides of the inner cell look inwards, like those of a cavity, but a volume lies on both sides of them.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "PolyOverlayForward.h"
@@ -21,6 +22,11 @@ std::vector<SheetMember> FindSheets(const QORPolyBodyOverlay& overlay);
 
 /// Turns triangles over, as few as possible, so that each sheet turns one way, and their jumps with them.
 /// Making a body manifold would part the sheets there.
-HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay);
+HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay, std::span<const SheetMember> sheets);
+
+/// Where several triangles have the same corners, leaves one of them. They say no more together, even if half
+/// of them are turned over, as in files that show both sides of each triangle. Only a wall within a body,
+/// which ends at sheets without copies, keeps its two sides. S_FALSE if there are none.
+HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay);
 
 }  // namespace PolyOverlay

@@ -135,6 +135,7 @@ class HealingRun {
   bool _hasOpenHoles = false;      ///< the hole filler has refused some
   std::vector<unsigned> _lids;     ///< the faces that fill holes
   bool _hasLidsInCrack = false;    ///< a gap that the tolerance should have closed has got lids
+  double _buriedArea = 0;          ///< of what may have been around a cavity, and is within a solid
   bool _hasLostSolid = false;      ///< one went because it touches a larger one
   bool _fillsVolumesLate = false;  ///< the volumes get their lids only after the contacts
   QORMapOfIntToInt

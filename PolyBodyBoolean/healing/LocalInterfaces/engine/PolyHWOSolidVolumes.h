@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "PolyOverlayForward.h"
+#include "PolyOverlaySheetTurns.h"
 #include "QORResult.h"
 
 namespace Poly::HWO {
@@ -15,21 +16,26 @@ namespace Poly::HWO {
 /// since nobody knows which of them were meant.
 class SolidVolumes {
  public:
-  /// Remembers the sheets. To be made before anything is cut.
-  explicit SolidVolumes(const QORPolyBodyOverlay& overlay);
+  /// Remembers the sheets. To be made before anything is cut, and once each sheet turns one way.
+  SolidVolumes(const QORPolyBodyOverlay& overlay, std::span<const PolyOverlay::SheetMember> sheets);
 
   /// Where a recess has lost the face in which it ended, the outline of that face gets a lid that covers the
   /// recess, too. So lids between volumes that are not solid are taken out of play, as are places where the
   /// skin and a cavity cancel, and the volumes are numbered anew. Then the triangles between volumes get the
   /// jumps of operand 0 that make the solid ones solid. Those that bound a declared volume keep theirs.
-  /// `lids` has the ids of the faces that fill holes.
-  HRESULT Compute(QORPolyBodyOverlay& overlay, std::span<const unsigned> lids) const;
+  /// `lids` has the ids of the faces that fill holes. `buried` becomes the area of what has solid on both
+  /// sides now, and may have been around a cavity.
+  HRESULT Compute(QORPolyBodyOverlay& overlay, std::span<const unsigned> lids, double& buried) const;
 
  private:
   class Walls;
 
-  std::map<unsigned, std::vector<int>> _sheets;  ///< by face and by triangle as it came: the number of the
-                                                 ///< sheet from 1, negative if the triangle turns otherwise
+  struct Origin {
+    int sheet = -1;
+    bool wasTurned = false;  ///< otherwise than most of the sheet
+  };
+
+  std::map<unsigned, std::vector<Origin>> _origins;  ///< by face and by triangle as it came
   int _nbSheets = 0;
 };
 

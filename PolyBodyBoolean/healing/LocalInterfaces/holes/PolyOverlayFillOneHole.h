@@ -26,15 +26,20 @@ HRESULT FillOneHole(const QORPolyBodyOverlay& overlay, const HoleCycle& cycle, Q
 HRESULT FillHolePlanarInPlane(const QORPolyExactArithmetic& exact, const QORIPolyHoleBoundary& boundary,
                               QORIPolyMesh& mesh, const std::vector<int>& vertices,
                               const QORMathPlane& plane);
+/// Fills what cycles in one plane wind around. Those that turn the other way leave it open.
+HRESULT FillFlatCycles(const QORPolyBodyOverlay& overlay, const std::vector<HoleCycle>& cycles,
+                       QORIPolyMesh& mesh, const std::vector<int>& vertices);
 HRESULT FillHoleRobust(const QORIPolyHoleBoundary& boundary, QORIPolyMesh& mesh,
                        const std::vector<int>& vertices, bool useNormals, int maxBorderBars,
                        QORProgressCallback* progress);
 
 /// The node of each vertex of a polygon.
 using PolygonNodes = std::map<const QORPolyVertex2D*, int>;
-/// Answers S_FALSE unless the points make a simple polygon.
-HRESULT BuildSimplePolygon2D(const QORPolyExactArithmetic& exact, const std::vector<QORMathPoint2D>& points,
-                             QORPolyPolygon2D& polygon, PolygonNodes& nodes);
+/// Makes the faces around which the outlines wind. Answers S_FALSE if they cross or touch themselves or each
+/// other. The nodes are counted through all outlines.
+HRESULT BuildPolygon2D(const QORPolyExactArithmetic& exact,
+                       const std::vector<std::vector<QORMathPoint2D>>& outlines, QORPolyPolygon2D& polygon,
+                       PolygonNodes& nodes);
 HRESULT TriangulatePolygon2DIntoMesh(const QORPolyExactArithmetic& exact, QORPolyPolygon2D& polygon,
                                      const PolygonNodes& nodes, QORIPolyMesh& mesh,
                                      const std::vector<int>& vertices);

@@ -33,6 +33,8 @@ class HoleFiller {
   void CopyTipVertexMap(std::map<Tip, int>& target) const { target = _vertexOfTip; }
 
  private:
+  /// Gives cycles that lie in one plane a common lid, if they neither cross nor touch.
+  HRESULT FillFlatFaces(const std::vector<HoleCycle>& cycles, std::vector<bool>& areFilled, Mesh& output);
   HRESULT AddBoundaryVertices(const HoleCycle& cycle, QORPolyMeshImpl& fill,
                               std::vector<int>& vertices) const;
   bool IsWanted(const HoleCycle& cycle, const QORPolyMeshImpl& fill) const;

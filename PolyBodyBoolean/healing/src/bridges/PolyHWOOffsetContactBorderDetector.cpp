@@ -101,7 +101,7 @@ HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double dis
                                          std::shared_ptr<QORPolyOverlayClusterManager> clusterManager,
                                          std::vector<QORPolyIndexLinkedList>& curves) {
   const QORExpRounding nearest;
-  HRESULT code = UnifyTurns(overlay);
+  HRESULT code = UnifyTurns(overlay, FindSheets(overlay));
   if (SUCCEEDED(code)) code = BuildOffsetShells(overlay, distance);
   if (FAILED(code)) return code;
   std::vector<GapChain> chains = GetClosedChains();

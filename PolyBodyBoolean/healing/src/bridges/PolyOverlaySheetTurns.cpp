@@ -1,17 +1,26 @@
 #include "PolyOverlaySheetTurns.h"
 
 #include <algorithm>
+#include <array>
+#include <functional>
+#include <set>
+#include <span>
 #include <tuple>
 #include <utility>
 #include <vector>
 
+#include "PolyDisjointSets.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTriangleListTable.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyWeldPoints.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayOperandEditor.h"
 
 namespace PolyOverlay {
 
@@ -70,8 +79,8 @@ std::vector<SheetMember> FindSheets(const QORPolyBodyOverlay& overlay) {
   return members;
 }
 
-HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
-  for (const auto& [triangle, sheet, isTurned] : FindSheets(overlay)) {
+HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay, std::span<const SheetMember> sheets) {
+  for (const auto& [triangle, sheet, isTurned] : sheets) {
     if (!isTurned) continue;
     QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
     QORPolyMeshImpl* const mesh = face->RebuildEditableMesh();
@@ -85,6 +94,80 @@ HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
                        operand);
   }
   return S_OK;
+}
+
+HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
+  struct Member {
+    std::array<int, 3> corners;  // numbers of positions
+    Triangle triangle;
+    int place;  // the number of the first member with these corners
+    bool hasCopies;
+  };
+  std::vector<Member> members;
+  std::vector<QORMathPoint> points;
+  for (const Triangle& triangle : OverlayFaceIterator(overlay)) {
+    QORMathPoint corners[3];
+    if (IsTriangleKept(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners)))
+      continue;
+    // Copies on the same vertices are one triangle already, which has a list.
+    const QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
+    members.push_back({{}, triangle, 0, face->lists && face->lists->HasList(triangle.triangle)});
+    points.insert(points.end(), corners, corners + 3);
+  }
+  const std::vector<int> numbers = Poly::WeldPoints(points, overlay.GetThreadMode());
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    std::copy_n(&numbers[3 * i], 3, members[i].corners.begin());
+    std::ranges::sort(members[i].corners);
+  }
+  std::ranges::sort(members, {},
+                    [](const Member& member) { return std::tuple(member.corners, member.triangle); });
+  for (int i = 0; i < std::ssize(members); ++i) {
+    const bool isCopy = i > 0 && members[i].corners == members[i - 1].corners;
+    members[i].place = isCopy ? members[i - 1].place : i;
+    if (isCopy) members[members[i].place].hasCopies = true;
+  }
+  if (std::ranges::none_of(members, &Member::hasCopies)) return S_FALSE;
+
+  // Places with copies that hang together belong to one wall, or to none.
+  struct Side {
+    std::pair<int, int> bar;
+    int place;
+  };
+  std::vector<Side> sides;
+  for (int i = 0; i < std::ssize(members); ++i)
+    if (const auto& [a, b, c] = members[i].corners; members[i].place == i)
+      for (const auto& bar : {std::pair(a, b), {b, c}, {a, c}}) sides.push_back({bar, i});
+  std::ranges::sort(sides, {}, [](const Side& side) { return std::pair(side.bar, side.place); });
+  Poly::DisjointSets regions(static_cast<int>(members.size()));
+  std::vector<int> ends;
+  const auto hasCopies = [&](const Side& side) { return members[side.place].hasCopies; };
+  for (auto from = sides.begin(), to = from; from != sides.end(); from = to) {
+    to = std::find_if(from, sides.end(), [&](const Side& side) { return side.bar != from->bar; });
+    const auto first = std::find_if(from, to, hasCopies);
+    for (auto side = first; side != to; ++side)
+      if (hasCopies(*side)) regions.Unite(first->place, side->place);
+    if (first != to && to - from > 2 && !std::all_of(from, to, hasCopies)) ends.push_back(first->place);
+  }
+  std::vector<bool> areWalls(members.size());
+  for (const int place : ends) areWalls[regions.Find(place)] = true;
+
+  HRESULT code = S_OK;
+  std::set<unsigned> emptied;
+  for (int i = 0; i < std::ssize(members) && SUCCEEDED(code); ++i) {
+    const auto& [face, triangle] = members[i].triangle;
+    if (!members[members[i].place].hasCopies || areWalls[regions.Find(members[i].place)]) continue;
+    if (members[i].place == i) {
+      if (const auto& lists = overlay.GetFace(face)->lists) lists->ClearList(triangle);
+      continue;
+    }
+    QORPolyMeshImpl* const mesh = overlay.GetFace(face)->RebuildEditableMesh();
+    code = mesh ? mesh->RemoveTriangle(triangle) : E_FAIL;
+    if (mesh && mesh->GetNbTriangles() == 0) emptied.insert(face);
+  }
+  for (const unsigned id : emptied)
+    if (QORPolyOverlayCell* cell = overlay.GetCell(id); SUCCEEDED(code))
+      code = QORPolyOverlayOperandEditor::DeleteCell(cell, /*keepContacts=*/false);
+  return code;
 }
 
 }  // namespace PolyOverlay

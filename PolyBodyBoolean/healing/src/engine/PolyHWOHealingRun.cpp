@@ -19,6 +19,7 @@
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlaySheetTurns.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
@@ -110,11 +111,16 @@ HRESULT HealingRun::Continue(int stage) {
 HRESULT HealingRun::RunStages(int stage) {
   const bool isCutOnce = _options->GetContactMode() == Options::ContactExactConformity;
   _findings.wasClosed = !IsBasic() && !isCutOnce && IsOverlayClosed(*_overlay);
-  HRESULT code = PrepareOperands(stage);
+  const bool makesSolids = _options->DoBuildExternalHullVolumes() && !IsOpenMode();
+  HRESULT code = makesSolids ? RemoveCopies(*_overlay) : S_OK;
+  if (SUCCEEDED(code)) code = PrepareOperands(stage);
   for (const QORPolyOverlayFace* face : CollectFaceCells(*_overlay))
     if (!face->origin) _lids.push_back(face->id);
-  if (_options->DoBuildExternalHullVolumes() && !IsOpenMode())
-    _solidVolumes = std::make_unique<SolidVolumes>(*_overlay);
+  if (SUCCEEDED(code) && makesSolids) {
+    const std::vector<SheetMember> sheets = FindSheets(*_overlay);
+    code = UnifyTurns(*_overlay, sheets);
+    _solidVolumes = std::make_unique<SolidVolumes>(*_overlay, sheets);
+  }
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
   if (SUCCEEDED(code) && (FillsHoles() || _fillsVolumesLate) && !isCutOnce)
@@ -251,7 +257,7 @@ HRESULT HealingRun::OrientAndPartition(QORProgressCallback* progress) {
   if (FAILED(code) || _options->IsOriented()) return ReportDone(progress, code);
   if (_options->DoAllSpacePartitionAsVolume())
     return ReportDone(progress, SetWNForAllSpacePartition(overlay));
-  if (_options->DoBuildExternalHullVolumes()) code = _solidVolumes->Compute(overlay, _lids);
+  if (_options->DoBuildExternalHullVolumes()) code = _solidVolumes->Compute(overlay, _lids, _buriedArea);
   return ReportDone(progress, FAILED(code) ? code : ComputeSolidWN(overlay));
 }
 

@@ -189,7 +189,8 @@ HRESULT HealingRun::CheckNothingIsLost() {
   const bool isNearlyNothingLeft =
       !_options->DoKeepExternal(Skin) && sheets.ofSolids < LossThatMatters * sheets.all;
   if (sheets.leaking > leastLoss || isNearlyNothingLeft) return E_FAIL;
-  if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar() || HasMisfitLidsInCrack(*_overlay, GetLids()))
+  if (_buriedArea > leastArea || _hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar() ||
+      HasMisfitLidsInCrack(*_overlay, GetLids()))
     return S_FALSE;
   if (_options->DoKeepExternal(Skin) || sheets.all <= leastArea) return S_OK;
   // So much surface is no mere fins.

@@ -1,10 +1,12 @@
 #include "PolyHWOSolidVolumes.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <memory>
 #include <queue>
+#include <set>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -13,7 +15,6 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayShapes.h"
-#include "PolyOverlaySheetTurns.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeFiliation.h"
@@ -38,6 +39,13 @@ void ForEachWallTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit
     }
 }
 
+/// The faces that lie here, and how often. By now a triangle has absorbed all that coincide with it.
+FiliationList GetSheetsAt(QORPolyOverlayFace* face, int triangle) {
+  FiliationList sheets;
+  GetTriangleOwnFiliation(face, triangle, sheets);
+  return sheets;
+}
+
 /// Returns true if a declared volume ends at the triangle. Closed faces have a jump without one, too.
 bool IsDeclared(QORPolyOverlayFace* face, int triangle) {
   return GetTriangleFirstWN(face, triangle, 0) != 0 && HasVolumeInFiliation(face, triangle);
@@ -50,45 +58,58 @@ class SolidVolumes::Walls {
  public:
   Walls(const SolidVolumes& owner, const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids)
       : _owner(owner), _lids(lids), _rounding(RoundingOfFiles * overlay.GetBox().GetDiagonal().Norm()) {
+    FindFilms(overlay);
     FindTurns(overlay);
-    std::map<unsigned, double> sizes;
     ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
       if (!IsPermanentRef(face, triangle)) return;
       Wall& wall = _walls[std::minmax(back, front)];
-      const double area = GetTriangleArea(face, triangle),
-                   size = GetTriangleVolumeContribution(overlay, PolyOverlay::Triangle(face, triangle));
-      sizes[front] += size;
-      sizes[back] -= size;
+      const double area = GetTriangleArea(face, triangle);
       if (IsLid(face, triangle)) {
         wall.lids += area;
       } else {
         wall.given += area;
         wall.isDeclared |= IsDeclared(face, triangle);
         wall.rising += area * GetTurn(face, triangle) * (back < front ? 1 : -1);
+        if (WasTurned(face, triangle)) wall.turned += area;
+        if (!HasVolumeInFiliation(face, triangle) && CountTurns(face, triangle) == 0) wall.cancelled += area;
       }
     });
     for (auto& [sides, wall] : _walls)
       if (IsRounding(wall.given, wall.lids) ||
-          (sides.first == OuterVolume && IsSheetWithLid(wall, sizes[sides.second])))
+          (sides.first == OuterVolume && IsSheetWithLid(wall, _spaces[sides.second].size)))
         wall.given = wall.rising = 0;
     ComputeNumbers();
+    SettleFilms();
   }
 
   /// Returns true if the triangle lies in a lid, and in no other face.
   bool IsLid(QORPolyOverlayFace* face, int triangle) const {
     if (_lids.empty()) return false;
-    bool isLid = true;
-    IterateOnTriangleFiliation(face, triangle, [&](const QORPolyOverlayFace* origin, int, int) {
-      isLid = isLid && std::ranges::find(_lids, origin->id) != _lids.end();
-      return S_OK;
+    return std::ranges::all_of(GetSheetsAt(face, triangle), [this](const FiliationEntry& sheet) {
+      return std::ranges::find(_lids, sheet.face->id) != _lids.end();
     });
-    return isLid;
   }
   /// Returns true if the triangle bounds nothing by itself: a lid, or where the skin and a cavity cancel.
   bool IsFilm(QORPolyOverlayFace* face, int triangle) const {
     return IsLid(face, triangle) || CountTurns(face, triangle) == 0;
   }
   bool IsSolid(unsigned volume) const { return volume < _numbers.size() && _numbers[volume] > 0; }
+  /// Returns true if the volume is neither solid nor a mere film.
+  bool IsOpenSpace(unsigned volume) const { return !IsSolid(volume) && !_spaces[volume].isFilm; }
+  /// The area around volumes that are solid, but may have been cavities: most of their walls came in turned
+  /// the other way.
+  double GetBuriedArea() const {
+    std::vector<double> given(_numbers.size()), turned(_numbers.size());
+    for (const auto& [sides, wall] : _walls)
+      for (const unsigned volume : {sides.first, sides.second}) {
+        given[volume] += wall.given;
+        turned[volume] += wall.turned;
+      }
+    double area = 0;
+    for (unsigned volume = 0; volume < _numbers.size(); ++volume)
+      if (IsSolid(volume) && 2 * turned[volume] > given[volume]) area += given[volume];
+    return area;
+  }
 
  private:
   /// What parts two volumes, in areas.
@@ -96,9 +117,34 @@ class SolidVolumes::Walls {
     double given = 0;   ///< of what came in
     double rising = 0;  ///< of that, what has the solid on the side of the volume with the higher index, less
                         ///< what has it on the other
-    double lids = 0;    ///< of the rest
+    double cancelled = 0;     ///< of what came in, where sheets cancel each other
+    double turned = 0;        ///< of what came in turned otherwise than most of its sheet
+    double lids = 0;          ///< of the rest
     bool isDeclared = false;  ///< some of it bounds a declared volume
   };
+
+  struct Space {
+    double size = 0, area = 0;  ///< what the walls enclose, and what they measure
+    bool isFilm = false;        ///< it lies between others, and is no thicker than rounding
+  };
+
+  void FindFilms(const QORPolyBodyOverlay& overlay) {
+    std::vector<std::set<unsigned>> neighbours;
+    ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+      if (!IsPermanentRef(face, triangle)) return;
+      const double area = GetTriangleArea(face, triangle),
+                   size = GetTriangleVolumeContribution(overlay, PolyOverlay::Triangle(face, triangle));
+      _spaces.resize(std::max<std::size_t>(_spaces.size(), std::max(back, front) + 1));
+      neighbours.resize(_spaces.size());
+      for (const auto& [own, other, sign] : {std::tuple(back, front, -1), {front, back, 1}}) {
+        _spaces[own].size += sign * size;
+        _spaces[own].area += area;
+        neighbours[own].insert(other);
+      }
+    });
+    for (std::size_t i = OuterVolume + 1; i < _spaces.size(); ++i)
+      _spaces[i].isFilm = neighbours[i].size() > 1 && 2 * _spaces[i].size <= _rounding * _spaces[i].area;
+  }
 
   /// Two lids in one slanted plane lie a rounding apart. What came in between them is no wider than that.
   bool IsRounding(double area, double besides) const { return area <= _rounding * std::sqrt(besides); }
@@ -109,23 +155,34 @@ class SolidVolumes::Walls {
     return wall.given < SimilarAreas * wall.lids && volume < Flat * std::pow(wall.lids, 1.5);
   }
 
-  /// The number of the sheet in which a triangle came in, with its sign, or 0.
-  int GetSheet(const QORPolyOverlayFace* face, int triangle) const {
-    const auto sheets = _owner._sheets.find(face->id);
-    const int origin = face->GetOriginTriangle(triangle);
-    return sheets == _owner._sheets.end() || origin < 0 || origin >= std::ssize(sheets->second)
-               ? 0
-               : sheets->second[origin];
+  /// The sheet in which a triangle came in, or null.
+  const Origin* FindOrigin(const QORPolyOverlayFace* face, int triangle) const {
+    const auto origins = _owner._origins.find(face->id);
+    const int number = face->GetOriginTriangle(triangle);
+    return origins == _owner._origins.end() || number < 0 || number >= std::ssize(origins->second) ||
+                   origins->second[number].sheet < 0
+               ? nullptr
+               : &origins->second[number];
+  }
+  bool WasTurned(const QORPolyOverlayFace* face, int triangle) const {
+    const Origin* const origin = FindOrigin(face, triangle);
+    return origin && origin->wasTurned;
   }
 
   /// How many triangles came in here, less those that turned the other way.
   static int CountTurns(QORPolyOverlayFace* face, int triangle) {
     int copies = 0;
-    IterateOnTriangleFiliation(face, triangle, [&](const QORPolyOverlayFace* origin, int, int count) {
-      copies += origin->origin ? count : 0;
-      return S_OK;
-    });
+    for (const FiliationEntry& sheet : GetSheetsAt(face, triangle))
+      if (sheet.face->origin) copies += sheet.second;
     return copies;
+  }
+
+  /// Returns true if neither another sheet nor a lid lies on the triangle.
+  static bool LiesAlone(QORPolyOverlayFace* face, int triangle) {
+    int copies = 0;
+    for (const FiliationEntry& sheet : GetSheetsAt(face, triangle))
+      copies += sheet.second == 0 ? 2 : std::abs(sheet.second);
+    return copies == 1;
   }
 
   /// Gives volumes that hang together by walls the same number.
@@ -149,19 +206,20 @@ class SolidVolumes::Walls {
       double all = 0, outwards = 0;
       unsigned volume = 0;  // one that it bounds
     };
-    std::vector<Areas> sheets(_owner._nbSheets + 1);
+    std::vector<Areas> sheets(_owner._nbSheets);
     const std::vector<unsigned> bodies = FindBodies(overlay);
     std::map<unsigned, double> outwards;  // by body
     ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-      const int sheet = GetSheet(face, triangle);
-      if (sheet == 0) return;
+      const Origin* const origin = FindOrigin(face, triangle);
+      if (!origin) return;
+      Areas& sheet = sheets[origin->sheet];
       const double area = GetTriangleArea(face, triangle);
-      sheets[std::abs(sheet)].all += area;
+      sheet.all += area;
       const unsigned volume = back == OuterVolume ? front : back;
-      sheets[std::abs(sheet)].volume = volume;
+      sheet.volume = volume;
       if ((back != OuterVolume && front != OuterVolume) || CountTurns(face, triangle) == 0) return;
-      const double outward = (back == OuterVolume) == (sheet > 0) ? area : -area;
-      sheets[std::abs(sheet)].outwards += outward;
+      const double outward = back == OuterVolume ? area : -area;
+      if (LiesAlone(face, triangle) && !_spaces[volume].isFilm) sheet.outwards += outward;
       outwards[bodies[volume]] += outward;
     });
     for (const Areas& sheet : sheets) {
@@ -178,9 +236,9 @@ class SolidVolumes::Walls {
       const int jump = GetTriangleFirstWN(face, triangle, 0);
       return (jump > 0) - (jump < 0);
     }
-    const int copies = CountTurns(face, triangle), turn = copies < 0 ? -1 : copies > 0,
-              sheet = GetSheet(face, triangle);
-    return sheet == 0 ? turn : (sheet > 0 ? turn : -turn) * _turns[std::abs(sheet)];
+    const int copies = CountTurns(face, triangle), turn = copies < 0 ? -1 : copies > 0;
+    const Origin* const origin = FindOrigin(face, triangle);
+    return origin ? turn * _turns[origin->sheet] : turn;
   }
 
   /// Counts how often the surface encloses each volume. The largest walls speak first. What lies between lids
@@ -190,6 +248,7 @@ class SolidVolumes::Walls {
       double given, lids;
       unsigned from, to;
       int rise;
+      bool isSkin;  ///< one side of what came in, not both
       bool operator<(const Way& other) const {
         return std::tie(given, lids) < std::tie(other.given, other.lids);
       }
@@ -200,8 +259,9 @@ class SolidVolumes::Walls {
       if (high >= ways.size()) ways.resize(high + 1);
       // Where half of a wall contradicts the other half, it parts nothing.
       const int rise = 2 * std::abs(wall.rising) <= wall.given ? 0 : wall.rising > 0 ? 1 : -1;
-      ways[low].push_back({wall.given, wall.lids, low, high, rise});
-      ways[high].push_back({wall.given, wall.lids, high, low, -rise});
+      const bool isSkin = 2 * wall.cancelled < wall.given;
+      ways[low].push_back({wall.given, wall.lids, low, high, rise, isSkin});
+      ways[high].push_back({wall.given, wall.lids, high, low, -rise, isSkin});
     }
     _numbers.assign(ways.size(), 0);
     std::vector<bool> isKnown(ways.size());
@@ -212,7 +272,7 @@ class SolidVolumes::Walls {
       open.pop();
       if (isKnown[way.to]) continue;
       isKnown[way.to] = true;
-      const bool isBehindSkin = way.from == OuterVolume && way.given > 0;
+      const bool isBehindSkin = way.from == OuterVolume && way.isSkin;
       _numbers[way.to] = isBehindSkin ? 1 : _numbers[way.from] + way.rise;
       for (const Way& next : ways[way.to]) open.push(next);
     }
@@ -221,32 +281,44 @@ class SolidVolumes::Walls {
       if (sides.first == OuterVolume && wall.isDeclared) _numbers[sides.second] = 1;
   }
 
+  /// What lies between volumes that are alike is like them.
+  void SettleFilms() {
+    std::vector<std::array<bool, 2>> besides(_spaces.size());
+    for (const auto& [sides, wall] : _walls)
+      for (const auto& [own, other] : {sides, std::pair(sides.second, sides.first)})
+        if (!_spaces[other].isFilm) besides[own][IsSolid(other)] = true;
+    for (std::size_t i = 0; i < _spaces.size(); ++i)
+      if (_spaces[i].isFilm && besides[i][0] != besides[i][1]) _numbers[i] = besides[i][1];
+  }
+
   static constexpr double RoundingOfFiles = 1e-5;  // as a share of the size; many files give six digits
 
   const SolidVolumes& _owner;
   std::span<const unsigned> _lids;
   double _rounding;
+  std::vector<Space> _spaces;                            ///< by volume
   std::vector<int> _turns;                               ///< by sheet: 1 if it turns outwards, or -1
   std::map<std::pair<unsigned, unsigned>, Wall> _walls;  ///< by the two volumes, the lower index first
   std::vector<int> _numbers;                             ///< by volume
 };
 
-SolidVolumes::SolidVolumes(const QORPolyBodyOverlay& overlay) {
-  for (const auto& [triangle, sheet, isTurned] : FindSheets(overlay)) {
+SolidVolumes::SolidVolumes(const QORPolyBodyOverlay& overlay, std::span<const SheetMember> sheets) {
+  for (const auto& [triangle, sheet, isTurned] : sheets) {
     const QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
-    const int origin = face->GetOriginTriangle(triangle.triangle);
-    std::vector<int>& sheets = _sheets[face->id];
-    if (origin >= std::ssize(sheets)) sheets.resize(origin + 1);
-    sheets[origin] = isTurned ? -sheet - 1 : sheet + 1;
+    const int number = face->GetOriginTriangle(triangle.triangle);
+    std::vector<Origin>& origins = _origins[face->id];
+    if (number >= std::ssize(origins)) origins.resize(number + 1);
+    origins[number] = {sheet, isTurned};
     _nbSheets = sheet + 1;
   }
 }
 
-HRESULT SolidVolumes::Compute(QORPolyBodyOverlay& overlay, std::span<const unsigned> lids) const {
+HRESULT SolidVolumes::Compute(QORPolyBodyOverlay& overlay, std::span<const unsigned> lids,
+                              double& buried) const {
   auto walls = std::make_unique<const Walls>(*this, overlay, lids);
   bool hasOpened = false;
   ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (walls->IsSolid(back) || walls->IsSolid(front) || !walls->IsFilm(face, triangle)) return;
+    if (!walls->IsOpenSpace(back) || !walls->IsOpenSpace(front) || !walls->IsFilm(face, triangle)) return;
     SetTriangleForcedWithMates(face, triangle);
     hasOpened = true;
   });
@@ -254,6 +326,7 @@ HRESULT SolidVolumes::Compute(QORPolyBodyOverlay& overlay, std::span<const unsig
     if (const HRESULT code = Compute3DPartition(overlay); FAILED(code)) return code;
     walls = std::make_unique<const Walls>(*this, overlay, lids);
   }
+  buried = walls->GetBuriedArea();
   const HRESULT code = ComputeExternalHullFrom3DPartition(overlay);
   ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
     if (!IsDeclared(face, triangle))

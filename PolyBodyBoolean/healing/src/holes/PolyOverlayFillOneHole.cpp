@@ -100,24 +100,57 @@ HRESULT FillHolePlanarInPlane(const QORPolyExactArithmetic& exact, const QORIPol
 
   QORPolyPolygon2D polygon;
   PolygonNodes nodes;
-  const HRESULT code = BuildSimplePolygon2D(exact, points, polygon, nodes);
+  const HRESULT code = BuildPolygon2D(exact, {points}, polygon, nodes);
   return code == S_OK ? TriangulatePolygon2DIntoMesh(exact, polygon, nodes, mesh, vertices) : code;
 }
 
-HRESULT BuildSimplePolygon2D(const QORPolyExactArithmetic& exact, const std::vector<QORMathPoint2D>& points,
-                             QORPolyPolygon2D& polygon, PolygonNodes& nodes) {
+HRESULT FillFlatCycles(const QORPolyBodyOverlay& overlay, const std::vector<HoleCycle>& cycles,
+                       QORIPolyMesh& mesh, const std::vector<int>& vertices) {
+  std::vector<QORMathPoint> nodes;
+  std::vector<std::size_t> ends;
+  QORMathVector largest;
+  for (const HoleCycle& cycle : cycles) {
+    const std::size_t first = nodes.size();
+    QORMathVector area;
+    for (const Tip& tip : cycle) {
+      nodes.push_back(GetTipHandlePosition(overlay, tip));
+      area = area +
+             ((nodes[nodes.size() - 2 + (nodes.size() < 2)] - nodes[first]) ^ (nodes.back() - nodes[first]));
+    }
+    ends.push_back(nodes.size());
+    if (area.SquareNorm() > largest.SquareNorm()) largest = area;
+  }
+  const QORMathPlane plane(nodes[0], largest);
+  std::vector<std::vector<QORMathPoint2D>> outlines(cycles.size());
+  for (std::size_t node = 0, outline = 0; node < nodes.size(); ++node) {
+    if (node == ends[outline]) ++outline;
+    outlines[outline].push_back(GetPlaneParameters(plane, nodes[node]));
+  }
+  QORPolyPolygon2D polygon;
+  PolygonNodes numbers;
+  const QORPolyExactArithmetic& exact = *overlay.GetArithmetic();
+  const HRESULT code = BuildPolygon2D(exact, outlines, polygon, numbers);
+  return code == S_OK ? TriangulatePolygon2DIntoMesh(exact, polygon, numbers, mesh, vertices) : code;
+}
+
+HRESULT BuildPolygon2D(const QORPolyExactArithmetic& exact,
+                       const std::vector<std::vector<QORMathPoint2D>>& outlines, QORPolyPolygon2D& polygon,
+                       PolygonNodes& nodes) {
   polygon.Clear();
   nodes.clear();
   QORPolyPolygonWNBuilder2D builder(exact, polygon);
-  const int count = static_cast<int>(points.size());
-  std::vector<QORPolyVertex2D*> corners(count);
-  for (int i = 0; i < count; ++i) {
-    if (builder.AddVertex(points[i], corners[i]) != S_OK) return S_FALSE;
-    nodes[corners[i]] = i;
+  int count = 0;
+  for (const std::vector<QORMathPoint2D>& outline : outlines) {
+    std::vector<QORPolyVertex2D*> corners(outline.size());
+    for (std::size_t i = 0; i < outline.size(); ++i) {
+      if (builder.AddVertex(outline[i], corners[i]) != S_OK) return S_FALSE;
+      nodes[corners[i]] = count++;
+    }
+    for (std::size_t i = 0; i < outline.size(); ++i)
+      if (QORPolyBar2D* bar = nullptr;
+          FAILED(builder.AddBar(corners[i], corners[(i + 1) % outline.size()], 1, bar)))
+        return S_FALSE;
   }
-  for (int i = 0; i < count; ++i)
-    if (QORPolyBar2D* bar = nullptr; FAILED(builder.AddBar(corners[i], corners[(i + 1) % count], 1, bar)))
-      return S_FALSE;
   if (builder.Run(QORPolyPolygonWNBuilder2D::WindingRule()) != S_OK) return S_FALSE;
 
   // Wherever the outline has met itself, the builder has added, merged or split something.

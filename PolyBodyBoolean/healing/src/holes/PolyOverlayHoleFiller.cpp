@@ -4,6 +4,7 @@
 
 #include "PolyOverlayCurrentFill.h"
 #include "PolyOverlayFillOneHole.h"
+#include "PolyOverlayFlatCycles.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentTriangles.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -46,9 +47,12 @@ HRESULT HoleFiller::FillHolesAlongBars(const TipPairSet& borders, const TipPairS
 }
 
 HRESULT HoleFiller::FillCycles(const std::vector<HoleCycle>& cycles, Mesh& output) {
+  std::vector<bool> areFilled(cycles.size());
+  if (const HRESULT code = FillFlatFaces(cycles, areFilled, output); FAILED(code)) return code;
   HRESULT result = S_OK;
   const double share = 100.0 / std::max<std::size_t>(cycles.size(), 1);
   for (std::size_t i = 0; i < cycles.size(); ++i) {
+    if (areFilled[i]) continue;
     const auto progress = zul::MakeShared<QORProgressCallback>(_progress.get(), share * i, share * (i + 1));
     const Mesh fill = Mesh::Attach(QORPolyMeshImpl::New());
     std::vector<int> vertices;
@@ -60,6 +64,29 @@ HRESULT HoleFiller::FillCycles(const std::vector<HoleCycle>& cycles, Mesh& outpu
     result |= code;
   }
   return result;
+}
+
+HRESULT HoleFiller::FillFlatFaces(const std::vector<HoleCycle>& cycles, std::vector<bool>& areFilled,
+                                  Mesh& output) {
+  if (_options.GetMaxArea() >= 0 || _options.GetMaxLength() >= 0) return S_FALSE;
+  const double rounding = RoundingOfFiles * _overlay.GetBox().GetDiagonal().Norm();
+  for (const std::vector<int>& group : FindCyclesInOnePlane(_overlay, cycles, rounding)) {
+    std::vector<HoleCycle> outlines;
+    HoleCycle all;
+    for (const int number : group) {
+      const HoleCycle& outline = outlines.emplace_back(TurnAgainstSheet(_overlay, cycles[number]));
+      all.insert(all.end(), outline.begin(), outline.end());
+    }
+    const Mesh fill = Mesh::Attach(QORPolyMeshImpl::New());
+    std::vector<int> vertices;
+    HRESULT code = AddBoundaryVertices(all, *fill, vertices);
+    if (SUCCEEDED(code)) code = FillFlatCycles(_overlay, outlines, *fill, vertices);
+    if (code == S_OK && IsWanted(all, *fill)) code = Append(all, *fill, output);
+    if (FAILED(code)) return code;
+    if (code == S_OK)
+      for (const int number : group) areFilled[number] = true;
+  }
+  return S_OK;
 }
 
 /// The tip at position i becomes the vertex i + 1.
