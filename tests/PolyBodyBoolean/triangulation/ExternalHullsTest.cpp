@@ -38,8 +38,7 @@ double VolumeOfHulls(const test::Soup& soup, const HullOptions& options = {}, HR
   AddNonManifoldElements(*overlay);
   for (const Triangle& key : OverlayFaceIterator(*overlay))
     SetTriangleFirstWN(overlay->GetFace(key.cellId), key.triangle, 0, 0);
-  int state = 0;
-  EXPECT_EQ(ExtractExternalHulls(*overlay, options, state, nullptr, nullptr), expected);
+  EXPECT_EQ(ExtractExternalHulls(*overlay, options, nullptr, nullptr), expected);
   return WeightedVolume(*overlay,
                         [](auto* face, int triangle) { return GetTriangleFirstWN(face, triangle, 0); });
 }

@@ -7,17 +7,16 @@ class QORPolyOverlayDebug;
 class QORProgressCallback;
 
 // The cuts of the basic contact mode. Each is one run of the triangulator, and nothing here looks for the
-// contacts that its rounding may cause. After a failure `healState` keeps only its bit 0x2. Callbacks and
-// debug contexts may be null.
+// contacts that its rounding may cause. Callbacks and debug contexts may be null.
 namespace Poly::HWO {
 
 /// Cuts along all contacts and merges the tips that have met. With `completeFromBars`, and from the level
 /// that allows it, triangles that then coincide absorb each other.
-HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, int& healState, bool completeFromBars,
+HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, bool completeFromBars,
                                 QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 /// The same for an overlay that was conformal before the points which the list has recorded came. It also
 /// cleans the meshes, and completes the contacts around these points.
-HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements, int& healState,
+HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements,
                            QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 /// The same without the cleaning. The list forgets its points.
 HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements,

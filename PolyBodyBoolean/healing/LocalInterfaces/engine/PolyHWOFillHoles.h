@@ -12,8 +12,7 @@ namespace Poly::HWO {
 /// Fills the holes of an overlay that is being healed with one new face, which has no jump, and makes that
 /// agree with the rest in the way of the contact mode. With exact conformity the face is only added, so call
 /// this before the cut. S_FALSE when some hole stays open. The callback and the debug context may be null.
-HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCallback* progress,
-                    QORPolyOverlayDebug* debug);
+HRESULT NewFillHole(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 /// Adds a copy of the mesh to the first operand, as a face that bounds no material.
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face);
 

@@ -131,9 +131,8 @@ class HealingRun {
   std::vector<zul::SharedPtr<OperandGeoCheckerObserver>> _observers;  ///< by operand
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   std::unique_ptr<SolidVolumes> _solidVolumes;             ///< unless the outer skin is not asked for
-  int _healState = 0;
-  bool _hasOpenHoles = false;      ///< the hole filler has refused some
-  std::vector<unsigned> _lids;     ///< the faces that fill holes
+  bool _hasOpenHoles = false;                              ///< the hole filler has refused some
+  std::vector<unsigned> _lids;                             ///< the faces that fill holes
   bool _hasLidsInCrack = false;    ///< a gap that the tolerance should have closed has got lids
   double _buriedArea = 0;          ///< of what may have been around a cavity, and is within a solid
   bool _hasLostSolid = false;      ///< one went because it touches a larger one

@@ -36,7 +36,6 @@ using Triangulator = QORPolyOverlayTriangulatorN;
 namespace {
 
 constexpr int MostDegeneratePasses = 100;
-constexpr int HealStateAfterFailure = 0x2;
 /// Where sheets lie within rounding of each other, the lines of their cuts cross ever more often. A cut fails
 /// when it needs more tips than this; others make hardly more points than there were.
 constexpr unsigned LeastTipLimit = 20000, TipLimitPerPoint = 4;
@@ -84,9 +83,8 @@ int CountOddSides(QORPolyOverlayFace* face, int triangle) {
   return count;
 }
 
-HRESULT Finish(QORPolyBodyOverlay& overlay, HRESULT code, int& healState, QORProgressCallback* progress) {
+HRESULT Finish(QORPolyBodyOverlay& overlay, HRESULT code, QORProgressCallback* progress) {
   if (SUCCEEDED(code)) code = ReportDone(progress, RemoveUselessRecords(overlay));
-  if (FAILED(code)) healState &= HealStateAfterFailure;
   return code;
 }
 
@@ -104,22 +102,22 @@ HRESULT RemoveUselessRecords(QORPolyBodyOverlay& overlay) {
   return code;
 }
 
-HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, int& healState, bool completeFromBars,
+HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, bool completeFromBars,
                                 QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
   HRESULT code = CutAndMerge(overlay, IsHealingChangeActive(overlay, HWOLevel::AgressiveMerge), debug);
   if (SUCCEEDED(code) && completeFromBars &&
       IsHealingChangeActive(overlay, HWOLevel::HWO_BasicMakeOverlayAddPatch))
     code = AbsorbCoincidentTriangles(overlay);
-  return Finish(overlay, code, healState, progress);
+  return Finish(overlay, code, progress);
 }
 
-HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, ElementsList& elements, int& healState,
-                           QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, ElementsList& elements, QORProgressCallback* progress,
+                           QORPolyOverlayDebug* debug) {
   HRESULT code = CutAndMerge(overlay, /*permissiveMerge=*/true, debug);
   if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
   if (SUCCEEDED(code)) code = CompleteAroundRecordedPoints(overlay, elements);
-  return Finish(overlay, code, healState, progress);
+  return Finish(overlay, code, progress);
 }
 
 HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, ElementsList& elements,

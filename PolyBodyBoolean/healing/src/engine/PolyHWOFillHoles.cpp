@@ -45,14 +45,13 @@ HRESULT TieToBorders(QORPolyBodyOverlay& overlay, const HoleFiller& filler, QORP
   return AddImplicitElementsOnTips(overlay, tips);
 }
 
-HRESULT CutExactly(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int& healState,
-                   QORPolyOverlayDebug* debug) {
+HRESULT CutExactly(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, QORPolyOverlayDebug* debug) {
   Poly::Overlay::ElementsList elements(overlay);
   elements.recordsPoints = true;
   KeySet<Triangle> triangles;
   for (const Triangle& triangle : BodyCellCursor(face)) triangles.Insert(triangle);
   const HRESULT code = AddContactsIntersection(overlay, triangles, nullptr);
-  return FAILED(code) ? code : MakeBasicConformal(overlay, elements, healState, nullptr, debug);
+  return FAILED(code) ? code : MakeBasicConformal(overlay, elements, nullptr, debug);
 }
 
 HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
@@ -120,8 +119,7 @@ HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPo
   return CheckFaceMesh(face, /*verbose=*/false);
 }
 
-HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCallback* progress,
-                    QORPolyOverlayDebug* debug) {
+HRESULT NewFillHole(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
   constexpr double ShareOfFilling = 50;
   const Options* const options = GetHealingOptions(overlay);
   if (!options) return E_FAIL;
@@ -146,7 +144,7 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCall
     case Options::ContactExactConformity:
       break;
     default:
-      code = CutExactly(overlay, face, healState, debug);
+      code = CutExactly(overlay, face, debug);
   }
   return FirstFailure(code, filled);
 }

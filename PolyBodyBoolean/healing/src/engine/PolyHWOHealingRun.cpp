@@ -138,7 +138,7 @@ HRESULT HealingRun::RunStages(int stage) {
 HRESULT HealingRun::FillHoles(QORProgressCallback* progress) {
   const auto& faces = _overlay->GetOperand(0)->faces;
   const auto nbFaces = faces.size();
-  const HRESULT code = NewFillHole(*_overlay, _healState, progress, _debug.get());
+  const HRESULT code = NewFillHole(*_overlay, progress, _debug.get());
   _hasOpenHoles = code == S_FALSE;
   if (faces.size() > nbFaces) _lids.push_back(faces.back()->id);
   return code;
@@ -158,7 +158,7 @@ HRESULT HealingRun::PrepareOperands(int stage) {
     if (SUCCEEDED(code)) code = observer->Flush();
   if (SUCCEEDED(code) && IsBasic() && overlay.GetNbPoints() > 0) {
     _elements = std::make_unique<Poly::Overlay::ElementsList>(overlay);
-    code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/true, nullptr, nullptr);
+    code = MakeHWOOverlayConformal(overlay, /*completeFromBars=*/true, nullptr, nullptr);
   }
 
   if (SUCCEEDED(code)) code = QORPolyOverlayMakeVertexCompatible(overlay).Run();
@@ -224,8 +224,7 @@ HRESULT HealingRun::SettleRoundedCuts() {
     if (overlay.AreAllPointsConformal()) return S_OK;
     if (cuts == MostCuts || overlay.GetNbPoints() > limit) return E_FAIL;
     _elements->Clear();
-    if (const HRESULT code = MakeBasicConformal(overlay, *_elements, _healState, nullptr, nullptr);
-        FAILED(code))
+    if (const HRESULT code = MakeBasicConformal(overlay, *_elements, nullptr, nullptr); FAILED(code))
       return code;
   }
 }
@@ -246,7 +245,7 @@ HRESULT HealingRun::OrientAndPartition(QORProgressCallback* progress) {
   if (IsOpenMode()) {
     if (_options->IsOriented() || !_options->DoBuildExternalHullVolumes()) return ReportDone(progress);
     code = ExtractExternalHulls(overlay, {_options->GetVolumesRatio(), IsBasic(), GetLeastDetail(overlay)},
-                                _healState, progress, _debug.get());
+                                progress, _debug.get());
     _hasLostSolid = code == S_FALSE;
     return code;
   }

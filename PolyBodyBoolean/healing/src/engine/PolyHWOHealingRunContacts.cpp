@@ -133,8 +133,8 @@ HRESULT HealingRun::BasicContacts(int stage, QORProgressCallback* progress) {
     code = AddContactsFromSelfIntersectionChecker(overlay, SelfIntersectionObserver::Intersections,
                                                   share(0, 40).get(), _debug.get());
   if (searches && SUCCEEDED(code) && overlay.GetNbPoints() > 0) {
-    code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/!cutsOnce, share(40, 50).get(),
-                                   _debug.get());
+    code =
+        MakeHWOOverlayConformal(overlay, /*completeFromBars=*/!cutsOnce, share(40, 50).get(), _debug.get());
     if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
   }
   if (SUCCEEDED(code) && !(stage & Front::NonManifoldElements)) code = AddNonManifoldElements(overlay);
@@ -144,8 +144,7 @@ HRESULT HealingRun::BasicContacts(int stage, QORProgressCallback* progress) {
       !_elements->changedTriangles.IsEmpty()) {
     code = AddContactsIntersection(overlay, _elements->changedTriangles, share(50, 90).get());
     if (SUCCEEDED(code))
-      code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/true, share(90, 100).get(),
-                                     _debug.get());
+      code = MakeHWOOverlayConformal(overlay, /*completeFromBars=*/true, share(90, 100).get(), _debug.get());
   }
 
   if (SUCCEEDED(code)) {

@@ -243,12 +243,10 @@ HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const 
     Poly::Overlay::ElementsList elements(overlay);
     elements.recordsPoints = true;
     KeySet<Triangle> added;
-    int healState = 0;
     HRESULT code = InflateCurves(overlay, graph, distance, added);
     if (SUCCEEDED(code)) code = added.IsEmpty() ? E_FAIL : grid->AddContacts(added);
-    if (SUCCEEDED(code)) code = MakeBasicConformal(overlay, elements, healState, nullptr, nullptr);
-    if (SUCCEEDED(code))
-      code = FilterInvalidMultiplicity(overlay, options, healState, nullptr, nullptr, nullptr);
+    if (SUCCEEDED(code)) code = MakeBasicConformal(overlay, elements, nullptr, nullptr);
+    if (SUCCEEDED(code)) code = FilterInvalidMultiplicity(overlay, options, nullptr, nullptr, nullptr);
     if (FAILED(code)) return code;
   }
   return E_FAIL;

@@ -28,14 +28,13 @@ struct GroupOfPatches {
 
 /// Writes the jumps of the external hull of each group, and then calls `FilterInvalidMultiplicity`. Other
 /// triangles keep their jumps. `progress` and `debug` may be null.
-HRESULT ExtractExternalHulls(QORPolyBodyOverlay& overlay, const HullOptions& options, int& healState,
+HRESULT ExtractExternalHulls(QORPolyBodyOverlay& overlay, const HullOptions& options,
                              QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 
 /// Of the patches with a jump that touch each other, keeps the one that encloses most and clears the jumps of
-/// the others; `clearCallback` is told of each such triangle first. Where this happens in several places,
-/// `healState` keeps only its bits 0x18. All pointers may be null. Returns S_FALSE if a hull went that
-/// encloses something.
-HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions& options, int& healState,
+/// the others; `clearCallback` is told of each such triangle first. All pointers may be null. Returns S_FALSE
+/// if a hull went that encloses something.
+HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions& options,
                                   const std::function<HRESULT(QORPolyOverlayFace&, int)>* clearCallback,
                                   QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 

@@ -32,9 +32,6 @@ namespace {
 
 using Crossing = PropagatorAroundBars::PropagationParameters;
 
-/// The bits of the heal state that outlast the loss of hulls in several places.
-constexpr int LastingHealStateBits = 0x18;
-
 HRESULT Finish(HRESULT code, QORProgressCallback* progress) {
   return progress && !progress->SetProgress(100, 100) ? FirstFailure(code, E_ABORT) : code;
 }
@@ -232,10 +229,9 @@ std::vector<double> GetVolumes(const QORPolyBodyOverlay& overlay, const Triangle
   return volumes;
 }
 
-/// Removes all but the largest patch of each set, and gets them. Returns the number of sets that had more
-/// than one.
-int SelectGroupsInContact(const QORPolyBodyOverlay& overlay, const DisjointSets& touching,
-                          TrianglePatchLayerLocal& layer, std::vector<int>& removed) {
+/// Removes all but the largest patch of each set, and gets them.
+void SelectGroupsInContact(const QORPolyBodyOverlay& overlay, const DisjointSets& touching,
+                           TrianglePatchLayerLocal& layer, std::vector<int>& removed) {
   std::vector<double> volumes;
   const auto sizeOf = [&](int patch) {
     return std::pair(volumes[patch], layer.patches[patch].box.GetDiagonal().SquareNorm());
@@ -251,7 +247,6 @@ int SelectGroupsInContact(const QORPolyBodyOverlay& overlay, const DisjointSets&
     layer.patches[removed.back()].active = false;
     if (wins) best = patch;
   }
-  return static_cast<int>(largest.size());
 }
 
 /// Returns S_FALSE if one of the removed patches was closed and larger than the detail.
@@ -310,30 +305,27 @@ HRESULT NewCreatePatchesGroup(QORPolyBodyOverlay& overlay, const TrianglePatchLa
   });
 }
 
-HRESULT ExtractExternalHulls(QORPolyBodyOverlay& overlay, const HullOptions& options, int& healState,
+HRESULT ExtractExternalHulls(QORPolyBodyOverlay& overlay, const HullOptions& options,
                              QORProgressCallback* progress, QORPolyOverlayDebug*) {
   TrianglePatchLayerLocal layer(overlay);
   std::vector<GroupOfPatches> groups;
   HRESULT code = CreateHullPatches(overlay, options, false, layer);
   if (SUCCEEDED(code)) code = NewCreatePatchesGroup(overlay, layer, groups);
   if (SUCCEEDED(code)) code = ExtractGroupsExternalHull(overlay, layer, groups);
-  if (SUCCEEDED(code))
-    code = FilterInvalidMultiplicity(overlay, options, healState, nullptr, nullptr, nullptr);
+  if (SUCCEEDED(code)) code = FilterInvalidMultiplicity(overlay, options, nullptr, nullptr, nullptr);
   return Finish(code, progress);
 }
 
-HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions& options, int& healState,
+HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions& options,
                                   const std::function<HRESULT(QORPolyOverlayFace&, int)>* clearCallback,
                                   QORProgressCallback* progress, QORPolyOverlayDebug*) {
   TrianglePatchLayerLocal layer(overlay);
   HRESULT code = CreateHullPatches(overlay, options, true, layer);
   if (SUCCEEDED(code) && options.volumesRatio != 0) {
     std::vector<int> removed;
-    const int nbConflicts =
-        SelectGroupsInContact(overlay, DetectGroupInContact(overlay, layer), layer, removed);
+    SelectGroupsInContact(overlay, DetectGroupInContact(overlay, layer), layer, removed);
     code = CheckRemovedPatches(overlay, removed, options.leastDetail, layer);
     ClearInvalidGroupTriangleMultiplicity(overlay, layer, clearCallback);
-    if (nbConflicts >= 2) healState &= LastingHealStateBits;
   }
   return Finish(code, progress);
 }
