@@ -12,8 +12,6 @@
 #include "Bodies.h"
 #include "Holes.h"
 #include "Measures.h"
-#include "PolyHWOClosedSurfaces.h"
-#include "PolyOverlayKeys.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOperandInfo.h"
@@ -205,25 +203,6 @@ TEST(LostParts, AWallGetsNoLid) {
   EXPECT_TRUE(IsManifold(healed));
   EXPECT_NEAR(Volume(healed), Volume(box), 1e-9);
   EXPECT_NEAR(Area(healed), Area(box), 1e-9);
-}
-
-/// One wall across a tube, or across the hole of the ring that it makes, parts nothing. Two of them do.
-TEST(LostParts, WallsThatPartSpaceBelongToClosedSurfaces) {
-  using Corners = std::vector<std::array<int, 3>>;
-  const Soup ring = Torus({0, 0, 0}, 3, 1, 3, 3);
-  for (const auto& [walls, arePartOfClosed] : {std::pair(Corners{{0, 1, 2}}, false),
-                                               {Corners{{0, 3, 6}}, false},
-                                               {Corners{{0, 1, 2}, {3, 4, 5}}, true}}) {
-    std::vector<std::array<PolyOverlay::Tip, 3>> triangles;
-    for (const Corners& part : {ring.triangles, walls})
-      for (const auto& [a, b, c] : part) triangles.push_back({{{1, a}, {1, b}, {1, c}}});
-    std::vector<bool> expected(ring.triangles.size(), true);
-    expected.insert(expected.end(), walls.size(), arePartOfClosed);
-    constexpr int NbLoose = 3000;  // Any number of them changes nothing.
-    for (int i = 0; i < NbLoose; ++i) triangles.push_back({{{2, 3 * i + 1}, {2, 3 * i + 2}, {2, 3 * i + 3}}});
-    expected.insert(expected.end(), NbLoose, false);
-    EXPECT_EQ(Poly::HWO::FindClosedSurfaces(triangles), expected);
-  }
 }
 
 /// A hole and a crack have their border in common. A lid over both would cut off a part of the solid.

@@ -105,7 +105,7 @@ class HealingRun {
   // PolyHWOHealingRunResult.cpp
   HRESULT NonManifoldRepairs(QORProgressCallback* progress);
   HRESULT FilterScales();
-  /// E_FAIL if no triangle is left, or rounding has opened a solid. S_FALSE if a sheet that may have been a
+  /// E_FAIL if hardly any triangle is left. S_FALSE if a sheet that may have been a
   /// solid with a hole is missing among the solids of the result, or these touch each other at a fill.
   HRESULT CheckNothingIsLost();
   /// Returns true if a bar of a fill has more than two triangles of the result.
@@ -131,7 +131,6 @@ class HealingRun {
   std::vector<zul::SharedPtr<OperandGeoCheckerObserver>> _observers;  ///< by operand
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   std::unique_ptr<SolidVolumes> _solidVolumes;             ///< unless the outer skin is not asked for
-  bool _hasOpenHoles = false;                              ///< the hole filler has refused some
   std::vector<unsigned> _lids;                             ///< the faces that fill holes
   bool _hasLidsInCrack = false;    ///< a gap that the tolerance should have closed has got lids
   double _buriedArea = 0;          ///< of what may have been around a cavity, and is within a solid

@@ -15,9 +15,6 @@ struct LooseSheets {
   double withoutFins = 0;
   /// Of the fins that were sides of a solid, before a lid that slants against them cut a part off it.
   double cutOff = 0;
-  /// Of those in closed surfaces. They do enclose something, but rounding has let triangles cross there, so
-  /// that the inside seems to be one with the outside.
-  double leaking = 0;
   /// The surface of the solids.
   double ofSolids = 0;
 };

@@ -139,7 +139,6 @@ HRESULT HealingRun::FillHoles(QORProgressCallback* progress) {
   const auto& faces = _overlay->GetOperand(0)->faces;
   const auto nbFaces = faces.size();
   const HRESULT code = NewFillHole(*_overlay, progress, _debug.get());
-  _hasOpenHoles = code == S_FALSE;
   if (faces.size() > nbFaces) _lids.push_back(faces.back()->id);
   return code;
 }

@@ -188,17 +188,12 @@ HRESULT HealingRun::CheckNothingIsLost() {
                leastLoss = std::max(GetLeastSheetArea(), LossThatMatters * surface);
   const bool isNearlyNothingLeft =
       !_options->DoKeepExternal(Skin) && sheets.ofSolids < LossThatMatters * sheets.all;
-  if (sheets.leaking > leastLoss || isNearlyNothingLeft) return E_FAIL;
+  if (isNearlyNothingLeft) return E_FAIL;
   if (_buriedArea > leastArea || _hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar() ||
       HasMisfitLidsInCrack(*_overlay, GetLids()))
     return S_FALSE;
-  if (_options->DoKeepExternal(Skin) || sheets.all <= leastArea) return S_OK;
-  // So much surface is no mere fins.
-  constexpr double LargeShare = 0.5;
-  return _hasOpenHoles || sheets.withoutFins > leastArea || sheets.cutOff > leastLoss ||
-                 sheets.all > LargeShare * sheets.ofSolids
-             ? S_FALSE
-             : S_OK;
+  const bool lacksSheet = sheets.withoutFins > leastArea || sheets.cutOff > leastLoss;
+  return lacksSheet && !_options->DoKeepExternal(Skin) ? S_FALSE : S_OK;
 }
 
 bool HealingRun::HasFillAtForkedBar() const {

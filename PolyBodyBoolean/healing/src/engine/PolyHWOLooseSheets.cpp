@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "PolyDisjointSets.h"
-#include "PolyHWOClosedSurfaces.h"
 #include "PolyOverlayCracks.h"
 #include "PolyOverlayGapCurves.h"
 #include "PolyOverlayIterators.h"
@@ -79,7 +78,6 @@ class SheetBars {
       for (int side = 0; side < 3; ++side) {
         Bar& bar = _bars[GetKey(triangles[i].corners, side)];
         bar.any = i;
-        bar.left ^= i;
         ++bar.count;
       }
   }
@@ -159,37 +157,10 @@ class SheetBars {
         found.cutOff += piece.area;
   }
 
-  /// Takes away triangles with a free side for as long as there are any.
-  double GetAreaWithoutFreeBorder() {
-    double area = 0;
-    std::vector<int> free;
-    const auto note = [&free](const Bar& bar) {
-      if (bar.count == 1 && !bar.isOnSolid) free.push_back(bar.left);
-    };
-    for (const auto& [key, bar] : _bars) note(bar);
-    std::vector<bool> isGone(_triangles.size());
-    while (!free.empty()) {
-      const int triangle = free.back();
-      free.pop_back();
-      if (isGone[triangle]) continue;
-      isGone[triangle] = true;
-      for (int side = 0; side < 3; ++side) {
-        Bar& bar = _bars[GetKey(_triangles[triangle].corners, side)];
-        bar.left ^= triangle;
-        --bar.count;
-        note(bar);
-      }
-    }
-    for (int i = 0; i < GetNb(); ++i)
-      if (!isGone[i]) area += _triangles[i].area;
-    return area;
-  }
-
  private:
   struct Bar {
     int count = 0;
-    int any = 0;   ///< one of its triangles
-    int left = 0;  ///< all combined by "exclusive or", so that this is the last one when only one is left
+    int any = 0;  ///< one of its triangles
     bool isOnSolid = false;
     bool isOnLid = false;
   };
@@ -222,21 +193,6 @@ bool IsLooseSheet(QORPolyOverlayFace* face, int triangle, unsigned back, unsigne
     return false;
   const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
   return !record || record->Patches().begin() == record->Patches().end();
-}
-
-double GetSheetAreaInClosedSurfaces(const QORPolyBodyOverlay& overlay) {
-  std::vector<std::array<Tip, 3>> triangles;
-  std::vector<double> sheetAreas;  // 0 for what is no loose sheet
-  ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle)) return;
-    GetTrianglePermanentRefKeys(face, triangle, triangles.emplace_back().data());
-    sheetAreas.push_back(IsLooseSheet(face, triangle, back, front) ? GetTriangleArea(face, triangle) : 0);
-  });
-  const std::vector<bool> isClosed = FindClosedSurfaces(triangles);
-  double area = 0;
-  for (std::size_t i = 0; i < triangles.size(); ++i)
-    if (isClosed[i]) area += sheetAreas[i];
-  return area;
 }
 
 /// Returns true if the triangle lies in a lid, and in no other face.
@@ -332,9 +288,6 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
   bars.MeasurePieces(
       distance, [&](const SheetTriangle& triangle) { return solids.IsNear(triangle, distance); },
       [&](const SheetTriangle& triangle, double height) { return solids.IsCutOff(triangle, height); }, found);
-  found.leaking = bars.GetAreaWithoutFreeBorder();
-  // A wall across a through-hole of a solid has no free border either.
-  if (found.leaking > 0) found.leaking = std::min(found.leaking, GetSheetAreaInClosedSurfaces(overlay));
   return found;
 }
 
