@@ -1,127 +1,131 @@
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
+#include <iomanip>
+#include <sstream>
 #include <stdexcept>
+#include <utility>
 
 #include "MeshBody.h"
 #include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBodyHealingWithOverlay.h"
-#include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodyJoinDecimateBuilder.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyBodySelfClearance.h"
 #include "QORSoftwareConfiguration.h"
 #include "Sewing.h"
-#include "SolidChecks.h"
 
 namespace {
 
 constexpr char Help[] = R"(heal IN RESULT TOLERANCE
 
-Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the
-files are OBJ or OFF. TOLERANCE is a length in the unit of the file, at least 0: gaps up to it are
-sewn, and 0 closes none.
+Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles. TOLERANCE is a
+length in the unit of the file, at least 0: gaps up to it are sewn, and 0 closes none.
 
-Then holes get lids, crossings are resolved and inner walls go; cavities stay. A closed mesh has no
-gaps, so its detail is safe from any tolerance. If the solid would lack more than a tenth of its
-volume because of wider gaps, or lids at these would close its bores, the program fails and names a
-tolerance that closes the gaps.)";
+Then holes get lids, crossings are resolved and inner walls go; cavities stay. If the solid would
+lack more than a tenth of its volume because of wider gaps, or lids at these would close its bores,
+the program fails and names a tolerance that closes the gaps.)";
 
+using Body = zul::SharedPtr<QORPolyBody>;
 using Options = QORPolyBodyHealingWithOverlayOptions;
 
+constexpr double Rounding = 1e-6;  // Many files give seven digits.
+
 struct Solid {
-  zul::SharedPtr<QORPolyBody> body;  ///< null if there is none
-  Mesh mesh;                         ///< its triangles
-  bool isComplete = false;           ///< no loose sheet is missing, and no lid touches the solid
-  bool crossesItself = false;
+  Body body;  ///< null if there is none
+  Mesh mesh;  ///< its triangles
+  bool isComplete = false, crossesItself = false;
 };
 
-/// There is a solid only if the healing ends with a closed body that encloses something.
-Solid Attempt(const Mesh& mesh, Options::ContactMode mode, double tolerance = 0) {
-  const auto input = QORPolyBody::New(/*withVolumes=*/true);
-  QORPolyFace* const face = input->MakeFace(ToPolyMesh(mesh).get());
-  // Healing believes the turn of those faces only that bound a volume.
-  if (IsClosed(mesh))
-    Check(input->VolumeAddFace(input->MakeVolume(), face, GetVolume(mesh) < 0 ? -1 : 1), "making a body");
+bool CrossesItself(const Body& body) {
+  unsigned char findings = 0;
+  Check(QORPolyBodySelfClearance(*body).Check(0, findings), "the check of the solid");
+  return findings != 0;
+}
 
+/// Makes a face of each piece that hangs together, so that the healing turns it as a whole.
+Body MakePieces(const Mesh& mesh) {
+  const Body whole = QORPolyBody::New();
+  whole->MakeFace(ToPolyMesh(mesh).get());
+  QORPolyBodyJoinDecimateBuilder builder;
+  builder.DoStitching(true, 0);
+  Check(builder.AddPolyBody(*whole), "reading the mesh");
+  QORPolyBody* pieces = nullptr;
+  Check(builder.Run(pieces), "joining equal points");
+  return Body::Attach(pieces);
+}
+
+/// Heals the body in one more way, unless the solid has no fault yet, and takes the result if it has fewer.
+void Improve(Solid& solid, const QORPolyBody& body, Options::ContactMode mode, double width) {
+  if (solid.isComplete && !solid.crossesItself) return;
   Options options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetContactMode(mode);
-  options.SetDoTolerant(tolerance > 0);
-  options.SetOverlayingTolerance(tolerance);
-  options.SetFillTheHoles(true);
-  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+  options.SetOverlayingTolerance(width);
   options.SetBuildExternalHullVolumes(true);
   options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
-  options.SetSpacePartitionNoSolidRemoval(true);
-
+  options.SetFillTheHoles(true);
+  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
   QORPolyBodyHealingWithOverlay healing(&options);
-  const HRESULT code = healing.Run(*input, nullptr, 0);
+  const HRESULT code = healing.Run(body, nullptr, 0);
   if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
-  const auto body = SUCCEEDED(code) ? healing.GetResult(nullptr) : nullptr;
-  if (!body || QORPolyBodyIsClosed::IsBodyClosed(*body) != S_OK) return {};
-  const Solid solid{body, GetMesh(*body), code == S_OK};
-  constexpr double Rounding = 1e-12;  // A sheet with two sides is no thicker.
-  return GetVolume(solid.mesh) > Rounding * GetReach(mesh) * GetArea(solid.mesh) ? solid : Solid();
+  const Body result = SUCCEEDED(code) ? healing.GetResult(nullptr) : Body();
+  if (!result || QORPolyIsSolidBody(*result) != S_OK) return;
+  Solid next{result, GetMesh(*result), code == S_OK, CrossesItself(result)};
+  constexpr double RoundingOfPoints = 1e-12;  // A sheet with two sides is no thicker.
+  if (GetVolume(next.mesh) <= RoundingOfPoints * GetReach(next.mesh) * GetArea(next.mesh)) return;
+  // Where only its rounding makes a solid cross itself, the next one has to be the same but for that.
+  if (solid.isComplete &&
+      std::abs(GetVolume(next.mesh) - GetVolume(solid.mesh)) > width * GetArea(solid.mesh))
+    return;
+  if (!solid.body ||
+      std::pair(next.isComplete, !next.crossesItself) > std::pair(solid.isComplete, !solid.crossesItself))
+    solid = std::move(next);
 }
 
-/// Puts lids on all holes and gaps, and resolves the crossings.
-Solid HealExactly(const Mesh& mesh) {
-  // Where triangles cross, rounding often defeats the basic way, but never the exact one.
-  const Solid solid = MeetsItself(mesh) ? Solid() : Attempt(mesh, Options::ContactBasic);
-  return solid.body ? solid : Attempt(mesh, Options::ContactExactConformity);
+/// Throws if the solid has a wrong volume because of gaps that are wider than the tolerance. The pieces of a
+/// mesh with gaps enclose too little when each has lids of its own, or too much where these close a bore.
+void CheckGaps(const Mesh& mesh, double tolerance, const Mesh& solid) {
+  double needed = 0;
+  const Mesh sewn = SewWiderGaps(mesh, tolerance, needed);
+  if (needed == 0) return;
+  Solid whole;
+  Improve(whole, *MakePieces(sewn), Options::ContactExactConformity, 0);
+  const double volume = GetVolume(solid), expected = GetVolume(whole.mesh);
+  // Thin solids beside each other lack nothing but the space between their lids.
+  const double betweenLids = std::max(0.0, GetArea(solid) - GetArea(mesh)) / 2 * needed;
+  constexpr double ClearlyMore = 1.1, MoreThanSewing = 1.02;  // Sewing hardly changes the volume.
+  const bool hasTooLittle = expected > std::max(ClearlyMore * volume, volume + betweenLids);
+  const bool hasTooMuch = IsClosed(sewn) && expected > 0 && volume > MoreThanSewing * expected;
+  if (!hasTooLittle && !hasTooMuch) return;
+  constexpr double RoundingOfText = 1.05;
+  std::ostringstream text;
+  text << "gaps are wider than the tolerance: " << std::setprecision(2) << RoundingOfText * needed
+       << " would close them";
+  throw std::runtime_error(text.str());
 }
 
-/// Returns the solid if it is sound, and else another one of the same volume that is.
-Solid MakeSound(const Mesh& mesh, const Solid& solid) {
-  constexpr double Rounding = 1e-13, Tolerances[] = {1e-6, 1e-7};  // as shares of the reach and of the size
-  const double rounding = Rounding * GetReach(mesh), size = GetSize(mesh);
-  if (solid.body && !MeetsItself(solid.mesh, rounding)) return solid;
-  // Sheets that lie on each other but for rounding, as in slanted planes, have to be joined. A tolerance
-  // below their distance would cut them into pieces first.
-  for (const double share : Tolerances) {
-    const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, share * size);
-    const bool isWanted =
-        joined.body && (!solid.body || HasSameVolume(joined.mesh, solid.mesh, share * size));
-    if (isWanted && !MeetsItself(joined.mesh, rounding)) return joined;
-  }
-  if (!solid.body) return {};
-  // The exact result is rounded in the end, and may cross itself only then.
-  Solid again = Attempt(solid.mesh, Options::ContactBasic);
-  if (!HasSameVolume(again.mesh, solid.mesh, Tolerances[1] * size)) again = solid;
-  again.isComplete = solid.isComplete;
-  again.crossesItself = MeetsItself(again.mesh);
-  return again;
-}
-
-Solid Heal(const Mesh& given, double tolerance) {
+Solid Heal(const Mesh& mesh, double tolerance) {
   // With more points than triangles, the triangles are loose, and their corners may differ by rounding.
-  constexpr double Rounding = 1e-6;
-  const bool isLoose = given.points.size() > given.triangles.size();
-  const double gap = std::max(tolerance, isLoose ? Rounding * GetReach(given) : 0);
-  const Mesh mesh = gap > 0 ? SewGaps(given, gap) : given;
-  Solid solid = HealExactly(mesh);
+  const bool isLoose = mesh.points.size() > mesh.triangles.size();
+  const double gap = std::max(tolerance, isLoose ? Rounding * GetReach(mesh) : 0);
+  const Mesh sewn = gap > 0 ? SewGaps(mesh, gap) : mesh;
+  const Body pieces = MakePieces(sewn);
 
-  // A part may also end at the inside of another one, where there is no border to sew it to. A gap that is
-  // left there has surface on both sides.
-  const bool isOpen = HasOpenParts(mesh);
-  if (isOpen && tolerance > 0) {
-    constexpr double AboutAsMuch = 0.99, ClearlyLess = 0.97;
-    const Solid joined = Attempt(mesh, Options::ContactIterativeOffsetFilter, tolerance);
-    if (GetVolume(joined.mesh) > AboutAsMuch * GetVolume(solid.mesh) &&
-        GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh))
-      solid = joined;
+  Solid solid;
+  Improve(solid, *pieces, Options::ContactExactConformity, 0);
+  const auto closeGaps = [&] {
+    if (tolerance > 0) Improve(solid, *pieces, Options::ContactIterativeOffsetFilter, tolerance);
+  };
+  const bool isOpen = HasOpenParts(sewn);
+  if (isOpen) {
+    closeGaps();
+    CheckGaps(mesh, tolerance, solid.mesh);
   }
-  if (isOpen)
-    CheckGaps(given, tolerance, solid.mesh, [](const Mesh& sewn) { return HealExactly(sewn).mesh; });
-
-  constexpr double RoundingOfFiles = 1e-5;  // Many files give six digits.
-  const double film = RoundingOfFiles * GetSize(mesh);
-  if (solid.body && MayHaveFilms(solid.mesh, mesh, film)) {
-    constexpr double ClearlyLess = 0.999;
-    const Solid joined = Attempt(mesh, Options::ContactIterativeConvergence, film);
-    if (HasSameVolume(joined.mesh, solid.mesh, film) &&
-        GetArea(joined.mesh) < ClearlyLess * GetArea(solid.mesh))
-      solid = joined;
-  }
-  return MakeSound(mesh, solid);
+  Improve(solid, *pieces, Options::ContactIterativeConvergence, Rounding * GetSize(mesh));
+  if (!isOpen) closeGaps();
+  return solid;
 }
 
 void Run(Arguments& arguments) {

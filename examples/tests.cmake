@@ -92,11 +92,8 @@ set_tests_properties(example_heal_bored PROPERTIES PASS_REGULAR_EXPRESSION "volu
 # The six sides of a box lie a little apart.
 add_test(NAME example_heal_gaps COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/gaps.obj 0)
 set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.005")
-# The same bore, with the installed classes alone, and a box whose sides lie a little apart.
-add_test(NAME example_mend COMMAND example_mend ${data}/bored.obj ${PROJECT_BINARY_DIR}/mended.obj)
-set_tests_properties(example_mend PROPERTIES PASS_REGULAR_EXPRESSION "^triangles [0-9]+ volume 531.16")
-add_test(NAME example_mend_gaps COMMAND example_mend ${data}/sides.obj ${PROJECT_BINARY_DIR}/box.obj 0.01)
-set_tests_properties(example_mend_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^triangles [0-9]+ volume (999|1000)")
+add_test(NAME example_heal_sewn COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/box.obj 0.01)
+set_tests_properties(example_heal_sewn PROPERTIES PASS_REGULAR_EXPRESSION "volume (999|1000)")
 add_test(NAME example_split COMMAND example_split ${data}/block.obj ${PROJECT_BINARY_DIR}/pieces.obj ${data}/slant.obj)
 set_tests_properties(example_split PROPERTIES PASS_REGULAR_EXPRESSION "piece 1 volume 32000\npiece 2 volume 32000\ntriangles")
 add_test(NAME example_bodyboolean_overlap COMMAND example_bodyboolean ${data}/block.obj difference ${data}/bolt.obj)
