@@ -1,6 +1,7 @@
 #include <cmath>
 #include <map>
 
+#include "PlainDistances.h"
 #include "QORIPolyCurve.h"
 #include "QORPolyBodyFromTrianglesBuilder.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
@@ -134,6 +135,28 @@ TEST(JoinDecimate, ASmallDeviationHoldsOnFinelyMeshedCurves) {
   builder.SetChordalDeviation(1e-5, 1e-5);
   builder.AddPolyBody(*test::MakeBody(bowl));
   EXPECT_EQ(Poly::GetNbFacets(*builder.Run()), 800);
+}
+
+TEST(JoinDecimate, AKnifeEdgeStaysWithinTheDeviation) {
+  // A round blade: two shallow cones, whose planes would let their common rim move by 20 times the deviation.
+  constexpr int Sides = 60;
+  test::Soup blade;
+  blade.points = {{0, 0, -0.5}, {0, 0, 0.5}};
+  for (int i = 0; i < Sides; ++i) {
+    const double angle = 2 * QORPI * i / Sides;
+    blade.points.emplace_back(10 * std::cos(angle), 10 * std::sin(angle), 0);
+    const int own = i + 2, next = (i + 1) % Sides + 2;
+    blade.triangles.push_back({0, next, own});
+    blade.triangles.push_back({1, own, next});
+  }
+  constexpr double Deviation = 0.1;
+  Builder builder;
+  builder.SetChordalDeviation(Deviation, Deviation);
+  builder.AddPolyBody(*test::MakeBody(blade));
+  const test::Soup result = test::ToSoup(*builder.Run());
+  EXPECT_LT(result.triangles.size(), 90u);
+  for (const QORMathPoint& p : blade.points) EXPECT_LE(test::Distance(p, result), Deviation);
+  for (const QORMathPoint& p : result.points) EXPECT_LE(test::Distance(p, blade), Deviation);
 }
 
 TEST(JoinDecimate, NoPieceOfTheSurfaceVanishesIfTrianglesAreEnsured) {

@@ -105,7 +105,39 @@ void Plugin::ComputeNodeQuadrics() {
     forEachLayer(_frames[frame], [&](QuadricLayer& layer) { layer.Resize(_graph->GetMaxNodeIndex()); });
     _graph->ForEachTriangle(
         [&](const Graph::Triangle& triangle) { AccumulateNodeQuadric(triangle, frame, scratch); });
+    for (const int bar : Bars(*_graph)) HoldKnifeEdge(bar, frame);
     forEachLayer(_frames[frame], [](QuadricLayer& layer) { layer.Dump(); });
+  }
+}
+
+/// The planes beside a knife edge, an edge at which the surface turns back by more than a right angle, are
+/// nearly the same. They would let a node slide along them into the open, so the nodes are held to the line
+/// of the edge as well: the more, the sharper it is.
+void Plugin::HoldKnifeEdge(int bar, int frame) {
+  const int nodes[2] = {_graph->Node0(bar), _graph->Node1(bar)};
+  const int left = _graph->NextBarInFan(nodes[1], bar), right = _graph->NextBarInFan(nodes[0], bar);
+  if (!left || !right) return;
+  const QORMathPoint& start = _graph->GetPosition(nodes[0], frame);
+  const QORMathVector along = _graph->GetPosition(nodes[1], frame) - start;
+  const QORMathVector toLeft = _graph->GetPosition(_graph->GetMate(left, nodes[1]), frame) - start;
+  const QORMathVector toRight = _graph->GetPosition(_graph->GetMate(right, nodes[0]), frame) - start;
+  const QORMathVector leftNormal = along ^ toLeft, rightNormal = toRight ^ along;
+  const double product = leftNormal * rightNormal;
+  if (!(product < 0)) return;
+
+  // Both planes together count the square of the sine for a step away from the edge within either.
+  const double squareCosine = product * product / (leftNormal.SquareNorm() * rightNormal.SquareNorm());
+  const QORMathVector direction = along * (1 / along.Norm()), offset = start - _origin - QORMathPoint();
+  const QORMathVector toLine = direction * (offset * direction) - offset;
+  for (const int node : nodes) {
+    double* const matrix = _frames[frame].positionQuadrics.GetPositionBlock(node);
+    double* const vector = matrix + _dimension * (_dimension + 1) / 2;
+    for (int i = 0, entry = 0; i < 3; ++i) {
+      for (int j = 0; j <= i; ++j, ++entry)
+        matrix[entry] += squareCosine * ((i == j) - direction[i] * direction[j]);
+      vector[i] += squareCosine * toLine[i];
+    }
+    vector[_dimension] += squareCosine * toLine.SquareNorm();
   }
 }
 
