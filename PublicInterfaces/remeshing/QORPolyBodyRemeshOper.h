@@ -34,7 +34,8 @@ class QOR_EXPORT QORPolyBodyRemeshOper : public QORPolyVertexSharpnessSettings, 
   void SetBoundaryMapping(QORMapOfPtrPtrToPtr** /*mapping*/) {}
 
   /// E_FAIL without a body or when a face has no triangle mesh, and, where edges are to be kept, when one is
-  /// a wire or lies inside a face. E_INVALIDARG for a level above 12, E_OUTOFMEMORY when a mesh would have
+  /// a wire or lies inside a face; it may touch the inside of a face if it belongs to two others, from which
+  /// that face then comes loose. E_INVALIDARG for a level above 12, E_OUTOFMEMORY when a mesh would have
   /// more than 67 million triangles.
   HRESULT Run();
 

@@ -33,6 +33,7 @@ class LooseFaces {
   /// One of the polylines or points of one of the faces; both count from 0.
   struct Use {
     int face, item;
+    int number = 0;  ///< of an edge: the place of this use among those of the input
     bool operator==(const Use&) const = default;
   };
 
@@ -44,6 +45,8 @@ class LooseFaces {
   /// Copies the meshes, with normals and texture coordinates and without unused vertices. Returns false when
   /// a face has no triangle mesh or an edge does not lie on the vertices of faces. The body has to outlive
   /// this object.
+  ///
+  /// Where an edge of two faces touches the inside of a third one, that one goes on without it.
   bool Read(const QORPolyBody& body, Faces& faces);
 
   /// The uses of each edge. All its polylines run the same way and are equally long.

@@ -131,6 +131,29 @@ TEST(Remesh, FacesStayJoinedAlongTheirEdges) {
     }
 }
 
+TEST(Remesh, AnEdgeMayTouchTheInsideOfAnotherFace) {
+  // A roof upside down on a cube: its ridge is a bar in the middle of the upper side.
+  Soup soup = FineCube(3);
+  const int first = static_cast<int>(soup.points.size());
+  soup.points.insert(soup.points.end(),
+                     {{0, 0, 10}, {2.5, 0, 10}, {0, -1, 13}, {2.5, -1, 13}, {0, 1, 13}, {2.5, 1, 13}});
+  std::vector<int> faces = SixSides(soup);
+  const std::array<int, 3> roof[] = {{0, 2, 4}, {1, 5, 3}, {0, 1, 3}, {0, 3, 2},
+                                     {0, 4, 5}, {0, 5, 1}, {2, 3, 5}, {2, 5, 4}};
+  const int roofFaces[] = {6, 7, 8, 8, 9, 9, 10, 10};
+  for (int t = 0; t < 8; ++t) {
+    soup.triangles.push_back({roof[t][0] + first, roof[t][1] + first, roof[t][2] + first});
+    faces.push_back(roofFaces[t]);
+  }
+  const auto body = MakeBody(Welded(soup), faces);
+  QORPolyBodyRemeshOper oper(body.get());
+  oper.ActivateEdgeSharpnessDetection(true);
+  oper.SetLevelOfSubdivision(1);
+  ASSERT_EQ(oper.Run(), S_OK);
+  EXPECT_TRUE(IsClosed(Welded(ToSoup(*ResultOf(oper)))));
+  EXPECT_NEAR(Volume(ToSoup(*ResultOf(oper))), 8007.5, 2);
+}
+
 TEST(Remesh, NoTwoFacesComeToJoinTheSameTwoPoints) {
   for (const int seed : {96, 112, 256, 312}) {
     Random random(seed);

@@ -19,6 +19,16 @@ int Lookup(const QORRawCollint& numbers, int vertex) {
   return vertex >= 1 && vertex <= numbers.Size() ? numbers[vertex] : 0;
 }
 
+/// Whether every bar of the polyline has exactly one triangle.
+bool IsOnBorder(const QORIPolyMesh& mesh, const Polyline& polyline) {
+  QORRawCollint triangles;
+  for (std::size_t k = 1; k < polyline.size(); ++k)
+    if (FAILED(mesh.GetTriangleNeighborsOfBar(polyline[k - 1], polyline[k], triangles)) ||
+        triangles.Size() != 1)
+      return false;
+  return true;
+}
+
 void RemoveUnusedVertices(MeshWithBoundaries& face) {
   std::vector<bool> isUsed(face.mesh->GetMaxVertexIndex() + 1);
   for (const int triangle : QORIPolyMeshTriangleIterator(*face.mesh))
@@ -45,13 +55,8 @@ MeshWithBoundaries MeshWithBoundaries::Copy() const {
 }
 
 bool MeshWithBoundaries::HasPolylinesOnItsBorder() const {
-  QORRawCollint triangles;
-  for (const Polyline& polyline : polylines)
-    for (std::size_t k = 1; k < polyline.size(); ++k)
-      if (FAILED(mesh->GetTriangleNeighborsOfBar(polyline[k - 1], polyline[k], triangles)) ||
-          triangles.Size() != 1)
-        return false;
-  return true;
+  return std::ranges::all_of(polylines,
+                             [&](const Polyline& polyline) { return IsOnBorder(*mesh, polyline); });
 }
 
 bool LooseFaces::Read(const QORPolyBody& body, Faces& faces) {
@@ -79,7 +84,9 @@ bool LooseFaces::ReadEdges(Faces& faces, const std::vector<QORRawCollint>& numbe
   _edges.clear();
   for (const QORPolyEdge* const edge : _body->GetEdges()) {
     std::vector<Use>& uses = _edges.emplace_back();
-    for (const QORPolyEdge::Use& use : edge->GetUses()) {
+    const std::span<const QORPolyEdge::Use> sources = edge->GetUses();
+    for (std::size_t number = 0; number < sources.size(); ++number) {
+      const QORPolyEdge::Use& use = sources[number];
       const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
       if (!use.face || !line) return false;
       const int face = use.face->GetIndex() - 1;
@@ -88,12 +95,13 @@ bool LooseFaces::ReadEdges(Faces& faces, const std::vector<QORRawCollint>& numbe
         polyline.push_back(Lookup(numbers[face], line->GetSurfaceVertex(vertex)));
       if (polyline.empty() || std::ranges::count(polyline, 0) > 0) return false;
       if (line->IsClosed()) polyline.push_back(polyline.front());
+      if (sources.size() > 2 && !IsOnBorder(*faces[face].mesh, polyline)) continue;
       if (!uses.empty() && polyline.size() != faces[uses[0].face].polylines[uses[0].item].size())
         return false;
-      uses.push_back({face, static_cast<int>(faces[face].polylines.size())});
+      uses.push_back({face, static_cast<int>(faces[face].polylines.size()), static_cast<int>(number)});
       faces[face].polylines.push_back(std::move(polyline));
     }
-    if (uses.empty()) return false;
+    if (uses.size() < std::min<std::size_t>(sources.size(), 2) || uses.empty()) return false;
   }
   return true;
 }
@@ -177,8 +185,8 @@ zul::SharedPtr<QORPolyBody> LooseFaces::Build(Faces& faces, QORMapOfPtrToPtr* or
     const QORPolyEdge& source = *_body->GetEdges()[e];
     QORPolyEdge* edge = nullptr;
     for (std::size_t u = 0; u < _edges[e].size(); ++u) {
-      const auto [face, item] = _edges[e][u];
-      const QORPolyEdge::Use& use = source.GetUses()[u];
+      const auto [face, item, number] = _edges[e][u];
+      const QORPolyEdge::Use& use = source.GetUses()[number];
       const auto line = MakeLine(*faces[face].mesh, faces[face].polylines[item], use.curve->IsClosed());
       if (u == 0)
         edge = body->MakeFaceEdge(made[face], imageOf(source.GetStartVertex()),
