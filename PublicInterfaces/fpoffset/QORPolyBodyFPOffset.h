@@ -72,6 +72,7 @@ class QOR_EXPORT QORPolyBodyFPOffset {
   ///
   /// S_FALSE if an open surface looks like a solid that lacks triangles: its holes make up less than a tenth
   /// of it. It has become a hollow shell, like any open surface. Heal it first if it was meant to be solid.
+  /// Also if solids shrink and the body has faces that bound none of its volumes: nothing is left of these.
   HRESULT Run(const QORPolyBodyOperandInfo& operand);
   /// Null until a run has succeeded; without faces when nothing is left.
   zul::SharedPtr<QORPolyBody> GetResult() const;

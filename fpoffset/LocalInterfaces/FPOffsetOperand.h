@@ -29,6 +29,8 @@ class Operand {
   bool HasSolid() const { return _hasSolid; }
   /// Whether a surface that counts as a sheet looks like a solid that lacks triangles.
   bool HasLeak() const { return _hasLeak; }
+  /// Whether the body has volumes, and faces that bound none of them.
+  bool HasSheetBesideSolids() const { return _hasSheetBesideSolids; }
   /// Whether all triangles bound a solid.
   bool IsAllSolid() const;
   /// Whether it is all solid, and so thin along an axis that no point inside lies this deep.
@@ -40,7 +42,7 @@ class Operand {
 
  private:
   std::vector<char> _isClosed;  ///< by triangle; empty if the body has volumes
-  bool _hasSolid = false, _hasLeak = false;
+  bool _hasSolid = false, _hasLeak = false, _hasSheetBesideSolids = false;
 };
 
 }  // namespace Poly::FPOffset

@@ -138,6 +138,10 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
     _isClosed.resize(mesh->GetNbTriangles() + 1);
     for (int t = 1; t <= mesh->GetNbTriangles(); ++t) _isClosed[t] = shells.Get(t).isClosed;
     _hasLeak = std::ranges::any_of(shells.GetAll(), &Shells::Shell::IsNearlyClosed);
+  } else {
+    _hasSheetBesideSolids = std::ranges::any_of(body.GetFaces(), [](const QORPolyFace* face) {
+      return face->GetMesh() && face->GetVolumeUses().empty();
+    });
   }
   for (int t = 1; t <= mesh->GetNbTriangles() && !_hasSolid; ++t) _hasSolid = GetSolidJump(t) != 0;
 }

@@ -26,7 +26,9 @@ class QORPolyBodyFPOffset::Impl {
     for (const double shake : {0.0, 1e-6, 2e-6}) {  // of the distance
       if (const auto found = Try(operand, shake)) {
         result = found;
-        return operand.HasLeak() ? S_FALSE : S_OK;
+        // Where solids shrink, nothing is left of a sheet beside them.
+        const bool losesSheet = GetSide(options) < 0 && operand.HasSheetBesideSolids();
+        return operand.HasLeak() || losesSheet ? S_FALSE : S_OK;
       }
     }
     Poly::ThrowExceptionHR(E_FAIL);
