@@ -13,20 +13,21 @@ namespace PolyOverlay {
 /// One way to cut two bodies along each other. Whoever wants another way makes another value.
 struct BooleanAttempt {
   enum Way {
+    BetweenOperands,       ///< on exact points, each operand only along the other one
     InOneRun,              ///< finds all contacts first, and cuts once
     InPasses,              ///< cuts in doubles, and looks again until nothing is left
     WithoutThinTriangles,  ///< in passes; triangles go that are much thinner than the tolerance
     Wider,                 ///< the same with half as much tolerance again
     JoiningCracks,         ///< as `WithoutThinTriangles`, and joins the sides of narrow cracks in one operand
-    OnGrid,                ///< in passes, with all points on the integer grid
     WithinRounding,        ///< in passes, taking for equal what differs by rounding only
-    OnExactPoints          ///< in one step, and rounds only the result
+    OnExactPoints          ///< each operand also along itself
   };
 
   Way way = InPasses;
   QORPolyBodyBooleanOptions options;  ///< for all stages; tolerance and grid are those of this way
   /// An attempt follows that copes with anything. So this one fails as soon as its passes do not seem to end,
-  /// and leaves operands with overlapping shells to that other one, which alone cuts an operand along itself.
+  /// or if rounding would make its result cross itself, and leaves operands with overlapping shells to that
+  /// other one, which alone cuts an operand along itself.
   bool isBeforeExactPoints = false;
   /// Walls of the operands that are thicker may not vanish. This is the caller's tolerance, or 0 without one.
   double wallThickness = 0;
@@ -39,6 +40,7 @@ struct BooleanAttempt {
   /// leave nothing but slivers.
   bool hasThinOperand = false;
 
+  bool IsOnExactPoints() const { return way == BetweenOperands || way == OnExactPoints; }
   bool RemovesThinTriangles() const {
     return way == WithoutThinTriangles || way == Wider || way == JoiningCracks;
   }

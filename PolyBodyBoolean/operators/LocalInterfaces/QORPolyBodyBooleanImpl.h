@@ -46,9 +46,10 @@ class QORPolyBodyBooleanImpl {
   void PrepareForNextResult();
   /// Cuts the operands along each other. After a failure there is no overlay.
   HRESULT Make(Attempt attempt, QORPolyBodyBooleanObserver* captureObserver = nullptr);
-  /// These two make a single attempt: the first one that the options ask for, and that on exact points.
+  /// These two make a single attempt: in passes, or in one run if the options ask for that; and on exact
+  /// points.
   HRESULT Run();
-  HRESULT RunExactConformity();
+  HRESULT RunExactConformity(Attempt::Way way = Attempt::OnExactPoints);
   /// The overlay of the last attempt, or null.
   QORPolyBodyOverlay* GetOverlay() const;
 

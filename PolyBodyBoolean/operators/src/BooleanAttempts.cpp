@@ -17,10 +17,12 @@ constexpr int MostRepeats = 4;
 /// The ways in the order in which they follow each other, with a tolerance and without one.
 constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::WithoutThinTriangles, Way::Wider,
                                 Way::JoiningCracks};
-constexpr Way ExactWays[] = {Way::InPasses, Way::OnGrid, Way::WithinRounding, Way::OnExactPoints};
+constexpr Way ExactWays[] = {Way::BetweenOperands, Way::InPasses, Way::WithinRounding, Way::OnExactPoints};
 
 std::optional<Way> GetNextWay(const AttemptReport& last, std::span<const Way> ways) {
   auto next = std::ranges::find(ways, last.attempt.way) + 1;
+  // An operand that contradicts itself has to be cut along itself, too.
+  if (last.attempt.way == Way::BetweenOperands && last.refusal == Refusal::Numbers) return Way::OnExactPoints;
   // Thin triangles do no harm before the first cut.
   if (last.refusal == Refusal::FirstCut && next != ways.end() && *next == Way::WithoutThinTriangles) ++next;
   return next == ways.end() ? std::nullopt : std::optional(*next);
@@ -29,7 +31,6 @@ std::optional<Way> GetNextWay(const AttemptReport& last, std::span<const Way> wa
 Options GetOptions(const Options& asked, Way way, double rounding) {
   Options options = asked;
   options.SetDisableIterativeOverlay(way == Way::InOneRun);
-  if (way == Way::OnGrid) options.SetDoGriddedArithmetic(true, nullptr);
   if (way == Way::WithinRounding) {
     // Faces that lie on each other but for rounding cross along many lines that mean nothing. On exact points
     // they would leave fins behind, which multiply in each later boolean.
@@ -46,27 +47,28 @@ Options GetOptions(const Options& asked, Way way, double rounding) {
 }  // namespace
 
 const char* Describe(Way way) {
-  constexpr const char* texts[] = {"in one run",
+  constexpr const char* texts[] = {"on exact points, between the operands",
+                                   "in one run",
                                    "in passes",
                                    "in passes, without thin triangles",
                                    "in passes, with half as much tolerance again",
                                    "in passes, joining the sides of cracks",
-                                   "in passes, on the integer grid",
                                    "in passes, within rounding",
                                    "on exact points"};
   return texts[way];
 }
 
 const char* Describe(Refusal refusal) {
-  constexpr const char* texts[] = {"nothing is wrong",
-                                   "the caller has stopped it",
-                                   "refused, as an operand cannot be taken",
-                                   "refused, as its first cut has failed",
-                                   "refused, as its passes come to no end",
-                                   "refused, as it has lost a wall that is thicker than the tolerance",
-                                   "refused, as an operand has lost or gained too much volume",
-                                   "refused, as an operand is open, turned or overlaps itself",
-                                   "refused, as its result is all slivers, or no sound body"};
+  constexpr const char* texts[] = {
+      "nothing is wrong",
+      "the caller has stopped it",
+      "refused, as an operand cannot be taken",
+      "refused, as its first cut has failed",
+      "refused, as its passes come to no end",
+      "refused, as it has lost a wall that is thicker than the tolerance",
+      "refused, as an operand has lost or gained too much volume",
+      "refused, as an operand is open, turned or overlaps itself",
+      "refused, as its result is all slivers, crosses itself, or is no sound body"};
   return texts[static_cast<int>(refusal)];
 }
 
@@ -86,7 +88,13 @@ unsigned GetError(Refusal refusal) {
 
 std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const AttemptReport> made) {
   const bool isTolerant = asked.DoTolerant();
-  std::optional<Way> way = asked.DoIterativeConstruction() ? Way::InPasses : Way::InOneRun;
+  // The passes also remove vertices that the shape does not need, from that level on.
+  const bool decimates =
+      !asked.DoDisableDecimation() && asked.IsOverlayChangeActive(OverlayLevel::Decimation8);
+  const bool startsExactly = !isTolerant && !asked.DoGriddedArithmetic() && !decimates;
+  std::optional<Way> way = startsExactly                     ? Way::BetweenOperands
+                           : asked.DoIterativeConstruction() ? Way::InPasses
+                                                             : Way::InOneRun;
   BooleanAttempt next;
   double rounding = 0;
   const auto nbRepeats = std::ranges::count(made, Refusal::Wall, &AttemptReport::refusal);

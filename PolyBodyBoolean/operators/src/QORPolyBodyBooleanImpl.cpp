@@ -166,7 +166,7 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
   const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
   const auto cut = [&](QORProgressCallback* progress) {
     _builder->SetProgressCallback(progress);
-    return report.attempt.way == Attempt::OnExactPoints
+    return report.attempt.IsOnExactPoints()
                ? _builder->RunExactConformity(*a.body, a.transformation, a.tag, *b.body, b.transformation,
                                               b.tag)
                : _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
@@ -174,7 +174,7 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
   };
   const HRESULT code = Poly::RunStoppably(GetProgressOfAttempt().get(), cut);
   if (code == E_ABORT) return Stop();
-  if (report.attempt.way == Attempt::InPasses && GetOverlay())
+  if (_reports.size() == 1 && !_options.DoTolerant() && GetOverlay())
     report.rounding = PolyOverlay::GetBoxScale(*GetOverlay());
   if (SUCCEEDED(code)) return code;
 
@@ -188,14 +188,15 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
 HRESULT QORPolyBodyBooleanImpl::Run() {
   ForgetAttempts();
   Attempt attempt = *PolyOverlay::PlanAttempt(_options, {});
+  if (attempt.way == Attempt::BetweenOperands) attempt.way = Attempt::InPasses;
   attempt.isBeforeExactPoints = false;
   return Make(std::move(attempt));
 }
 
-HRESULT QORPolyBodyBooleanImpl::RunExactConformity() {
+HRESULT QORPolyBodyBooleanImpl::RunExactConformity(Attempt::Way way) {
   ForgetAttempts();
   Attempt attempt;
-  attempt.way = Attempt::OnExactPoints;
+  attempt.way = way;
   attempt.options = _options;
   return Make(std::move(attempt));
 }
@@ -233,6 +234,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
 
   QORPolyOverlayBooleanOperator boolean(operation, observer);
   boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints);
+  boolean.SetRefuseRoundedCrossings(attempt.isBeforeExactPoints && attempt.way == Attempt::BetweenOperands);
   boolean.SetCondition([&] {
     // A subtraction is right without the walls that both operands have lost. A wall that a face has come
     // across is missing in an intersection and stays in a subtraction, or the other way round. In a union

@@ -326,8 +326,14 @@ HRESULT QORPolyBodyOverlayBuilder::CutExactly() {
 
   // The operator shares its debug context; this pointer owns nothing.
   const std::shared_ptr<QORPolyOverlayDebug> debug(std::shared_ptr<void>(), _debug);
-  if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0)
-    code = QORPolyOverlayExactConformity(*_overlay, debug).Run();
+  if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0) {
+    QORPolyOverlayExactConformity conformity(*_overlay, debug);
+    zul::SharedPtr<QORBVHTree> trees[2];
+    // The edges around a flat triangle lie on each other, and so have to be cut along each other.
+    code = _attempt.way == BooleanAttempt::BetweenOperands && flat.IsEmpty()
+               ? conformity.Run(trees[0], trees[1])
+               : conformity.Run();
+  }
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
   if (FAILED(code)) return code;
   return mayGoOn(1) ? S_OK : E_ABORT;

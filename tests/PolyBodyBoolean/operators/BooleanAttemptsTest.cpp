@@ -14,18 +14,23 @@ using Way = BooleanAttempt::Way;
 
 TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   constexpr double Tolerance = 0.1;
-  enum Request { Exact, Gridded, Tolerant, InOneRun, Unfiltered };
+  enum Request { Exact, Decimated, Gridded, Tolerant, InOneRun, Unfiltered };
   const struct {
     Request request;
     Refusal first, others;
     std::vector<Way> ways;
   } cases[] = {
       {Exact,
+       Refusal::Result,
+       Refusal::Passes,
+       {Way::BetweenOperands, Way::InPasses, Way::WithinRounding, Way::OnExactPoints}},
+      {Exact, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::OnExactPoints}},
+      {Exact, Refusal::Stopped, Refusal::None, {Way::BetweenOperands}},
+      {Exact, Refusal::Operands, Refusal::None, {Way::BetweenOperands}},
+      {Decimated,
        Refusal::Passes,
        Refusal::Numbers,
-       {Way::InPasses, Way::OnGrid, Way::WithinRounding, Way::OnExactPoints}},
-      {Exact, Refusal::Stopped, Refusal::None, {Way::InPasses}},
-      {Exact, Refusal::Operands, Refusal::None, {Way::InPasses}},
+       {Way::InPasses, Way::WithinRounding, Way::OnExactPoints}},
       {Gridded, Refusal::Passes, Refusal::None, {Way::InPasses}},
       {Unfiltered, Refusal::Passes, Refusal::None, {Way::InPasses}},
       {Tolerant,
@@ -49,6 +54,8 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
     asked.SetDoTolerant(request >= Tolerant);
     asked.SetOverlayingTolerance(request >= Tolerant ? Tolerance : 0);
     asked.SetDoGriddedArithmetic(request == Gridded);
+    if (request == Decimated)
+      asked.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
     asked.SetDisableIterativeOverlay(request == InOneRun);
     asked.SetDoFiltering(request != Unfiltered);
     std::vector<AttemptReport> made;
@@ -57,7 +64,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       ASSERT_LT(made.size(), 20u);
       planned.push_back(attempt->way);
       EXPECT_EQ(attempt->options.DoIterativeConstruction(), attempt->way != Way::InOneRun);
-      EXPECT_EQ(attempt->options.DoGriddedArithmetic(), request == Gridded || attempt->way == Way::OnGrid);
+      EXPECT_EQ(attempt->options.DoGriddedArithmetic(), request == Gridded);
       // What is lost once is spared from then on.
       EXPECT_EQ(attempt->sparedWalls.Size(),
                 std::ranges::count(made, Refusal::Wall, &AttemptReport::refusal));

@@ -22,7 +22,13 @@ using testing::AssertionSuccess;
 
 std::string GetName(Road road) {
   return std::array{
-      "Passes", "Latest", "Grid", "Exact", "Operator", "WithoutOverlay"}[static_cast<int>(road)];
+      "Passes", "Latest", "Grid", "Between", "Exact", "Operator", "WithoutOverlay"}[static_cast<int>(road)];
+}
+
+HRESULT Cut(QORPolyBodyBooleanImpl& attempt, Road road) {
+  using Attempt = QORPolyBodyBooleanImpl::Attempt;
+  if (road != Road::Between && road != Road::Exact) return attempt.Run();
+  return attempt.RunExactConformity(road == Road::Exact ? Attempt::OnExactPoints : Attempt::BetweenOperands);
 }
 
 BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
@@ -43,7 +49,7 @@ BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
   _attempt = std::make_unique<QORPolyBodyBooleanImpl>(&options);
   _attempt->AddOperand(a, nullptr, 0);
   _attempt->AddOperand(b, nullptr, 1);
-  _code = road == Road::Exact ? _attempt->RunExactConformity() : _attempt->Run();
+  _code = Cut(*_attempt, road);
 }
 
 BooleanRun::~BooleanRun() = default;

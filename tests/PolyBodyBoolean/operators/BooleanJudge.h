@@ -23,10 +23,12 @@ constexpr Operation Union = QORPolyBoolean::eBooleanUnion,
 constexpr Operation AllOperations[] = {Union, Intersection, Subtraction};
 
 /// How the operands are cut. All but the operator's are single attempts, so that a retry cannot hide a fault.
-/// `Latest` are the passes at the latest level of behaviour, `WithoutOverlay` is the way of
-/// SwitchOffQORPolyBodyOverlay.
-enum class Road { Passes, Latest, Grid, Exact, Operator, WithoutOverlay };
+/// `Latest` are the passes at the latest level of behaviour, `Between` and `Exact` cut on exact points, the
+/// first one only between the operands, and `WithoutOverlay` is the way of SwitchOffQORPolyBodyOverlay.
+enum class Road { Passes, Latest, Grid, Between, Exact, Operator, WithoutOverlay };
 std::string GetName(Road road);
+/// Makes the single attempt of such a road.
+HRESULT Cut(QORPolyBodyBooleanImpl& attempt, Road road);
 
 /// Two bodies cut along each other on one road; they must outlive this object.
 class BooleanRun {

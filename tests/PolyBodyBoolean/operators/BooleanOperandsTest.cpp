@@ -24,8 +24,7 @@ class BooleanOperands : public testing::TestWithParam<Road> {
     QORPolyBodyBooleanImpl attempt;
     attempt.AddOperand(a, nullptr, 0);
     attempt.AddOperand(b, placement, 1);
-    if (const HRESULT code = GetParam() == Road::Exact ? attempt.RunExactConformity() : attempt.Run();
-        FAILED(code))
+    if (const HRESULT code = Cut(attempt, GetParam()); FAILED(code))
       return testing::AssertionFailure() << "not cut: " << std::hex << code;
     if (auto consistent = IsConsistent(*attempt.GetOverlay()); !consistent) return consistent;
     const Soup soupA = Welded(ToSoup(a)),
@@ -159,7 +158,7 @@ TEST_P(BooleanOperands, ComeOutOfTheOverlayCutButWhole) {
   QORPolyBodyBooleanImpl attempt;
   attempt.AddOperand(*a, nullptr, 0);
   attempt.AddOperand(*b, nullptr, 1);
-  ASSERT_TRUE(SUCCEEDED(GetParam() == Road::Exact ? attempt.RunExactConformity() : attempt.Run()));
+  ASSERT_TRUE(SUCCEEDED(Cut(attempt, GetParam())));
   ASSERT_EQ(
       QORPolyOverlayOperandEditor::ExportOperandBodies(bodies).Run(*attempt.GetOverlay(), nullptr, nullptr),
       S_OK);
@@ -171,7 +170,7 @@ TEST_P(BooleanOperands, ComeOutOfTheOverlayCutButWhole) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Exact),
+INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Between, Road::Exact),
                          [](const auto& road) { return GetName(road.param); });
 
 }  // namespace

@@ -28,7 +28,8 @@ Soup Turned(const Soup& soup, double angle, const QORMathVector& axis = {0.3, 0.
 
 class EachRoad : public testing::TestWithParam<Road> {};
 INSTANTIATE_TEST_SUITE_P(BodyBoolean, EachRoad,
-                         testing::Values(Road::Exact, Road::Passes, Road::Latest, Road::WithoutOverlay),
+                         testing::Values(Road::Between, Road::Exact, Road::Passes, Road::Latest,
+                                         Road::WithoutOverlay),
                          [](const auto& info) { return GetName(info.param); });
 
 TEST_P(EachRoad, TwoShiftedCubes) {

@@ -67,7 +67,7 @@ TEST_P(CoincidentOperands, AFaceAlongEveryBarOfALoop) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Roads, CoincidentOperands, testing::Values(Road::Passes, Road::Exact),
+INSTANTIATE_TEST_SUITE_P(Roads, CoincidentOperands, testing::Values(Road::Passes, Road::Between, Road::Exact),
                          [](const auto& road) { return GetName(road.param); });
 
 /// Turned, the ends of the drill lie in the sides of the plate but for rounding. The holes overlap in pairs.

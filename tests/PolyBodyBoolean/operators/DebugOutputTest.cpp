@@ -110,10 +110,10 @@ TEST(DebugOutput, ReportsAndCapturesButChangesNoResult) {
 
   EXPECT_TRUE(Read(folder / "result") == Unite({}));
   const std::string console = Read(folder / "console");
-  for (const char* const line :
-       {"*** QORPolyBodyBoolean ***", "=== OVERLAY BEGIN ===", "  Solid body. ", "Time (ms)",
-        "*** GetResult: eBooleanUnion ***", "Attempt 1, in passes: it has made the result.",
-        "Done BuildBodyResult.", "=== OVERLAY END ==="})
+  for (const char* const line : {"*** QORPolyBodyBoolean ***", "=== OVERLAY BEGIN ===", "  Solid body. ",
+                                 "Time (ms)", "*** GetResult: eBooleanUnion ***",
+                                 "Attempt 1, on exact points, between the operands: it has made the result.",
+                                 "Done BuildBodyResult.", "=== OVERLAY END ==="})
     EXPECT_NE(console.find(line), std::string::npos) << line;
   for (const char* const word : {"FAILURE", "Logging Error"})
     EXPECT_EQ(console.find(word), std::string::npos) << word;

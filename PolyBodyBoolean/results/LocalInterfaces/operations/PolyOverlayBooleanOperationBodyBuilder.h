@@ -14,6 +14,8 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
 
   /// A solid that is all slivers, thinner than this on average, is refused before a body is begun.
   void SetLeastThickness(double thickness) { _leastThickness = thickness; }
+  /// A result of exact points that crosses itself once these are rounded is refused before a body is begun.
+  void SetRefuseRoundedCrossings(bool on) { _refusesRoundedCrossings = on; }
 
  protected:
   bool IsInsideResult(const std::vector<int>& windingNumbers) const override;
@@ -25,7 +27,7 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   int ClassifyByWindingNumbers(int orientation, const int first[2], const int second[2], bool dividing,
                                int& position) const override;
   /// With a tolerance, finds the films between faces that should have become one. They do not show in the
-  /// result. E_FAIL if that is thinner than the least thickness.
+  /// result. E_FAIL if that is thinner than the least thickness, or crosses itself where that is refused.
   HRESULT Prepare(const QORPolyBodyOverlay& overlay) override;
   HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override;
 
@@ -37,9 +39,11 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   /// it was cut. Where corners of the solid lie within the tolerance on both sides of the surface, this gets
   /// them all, and would go on along the wall from one to the next.
   bool HasBecomeWall(const QORPolyOverlayFace* face, int triangle) const;
+  bool DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) const;
 
   int _type;
   double _leastThickness = 0;
+  bool _refusesRoundedCrossings = false;
   std::vector<int> _films;  ///< the numbers of these regions, in ascending order
 };
 

@@ -22,6 +22,8 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
 
   /// Makes the operation fail if two solids would leave nothing but slivers that are thinner than this.
   void SetLeastThickness(double thickness) { _leastThickness = thickness; }
+  /// Makes the operation fail if the result would cross itself once its exact points are rounded.
+  void SetRefuseRoundedCrossings(bool on) { _refusesRoundedCrossings = on; }
 
   /// Cuts the triangles along the contacts first. Only the observer gets the result. E_FAIL when the overlay
   /// does not become conformal.
@@ -39,4 +41,5 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
   bool _refusesOverlaps = false;
   std::function<bool()> _condition;  ///< may be empty
   double _leastThickness = 0;
+  bool _refusesRoundedCrossings = false;
 };

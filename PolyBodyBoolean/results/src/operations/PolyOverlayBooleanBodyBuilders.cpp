@@ -9,6 +9,7 @@
 #include "PolyOverlayFilms.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayMeshUtilities.h"
+#include "PolyOverlayRoundedSurface.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -92,9 +93,21 @@ int BooleanOperationBodyBuilder::ClassifyByWindingNumbers(int orientation, const
 
 HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) {
   _films.clear();
+  if (_refusesRoundedCrossings && DoesCrossItselfRounded(overlay)) return E_FAIL;
   if (!overlay.GetOptions().DoTolerant() || GetOperandDimension(0) != Volume) return S_OK;
   const HRESULT code = FindFilms(overlay);
   return SUCCEEDED(code) && _leastThickness > 0 && IsThinnerThan(_leastThickness, overlay) ? E_FAIL : code;
+}
+
+bool BooleanOperationBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) const {
+  RoundedSurface surface;
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    const bool isUniform = IsUniformFace(face);
+    if (isUniform && !IsTriangleInResult(face, 0)) continue;
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+      if (isUniform || IsTriangleInResult(face, triangle)) surface.Add(*face, triangle);
+  }
+  return surface.DoesCrossItself(overlay.GetThreadMode());
 }
 
 bool BooleanOperationBodyBuilder::IsThinnerThan(double thickness, const QORPolyBodyOverlay& overlay) const {

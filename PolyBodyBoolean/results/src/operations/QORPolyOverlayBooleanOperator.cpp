@@ -48,6 +48,7 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
         .Run(overlay, transformation, _observer, result, hasSeam);
   PolyOverlay::BooleanOperationBodyBuilder builder(debug, _type);
   builder.SetLeastThickness(_leastThickness);
+  builder.SetRefuseRoundedCrossings(_refusesRoundedCrossings);
   builder.SetPlainBars(propagator.TakePlainBars());
   return builder.Run(overlay, transformation, _observer, result);
 }

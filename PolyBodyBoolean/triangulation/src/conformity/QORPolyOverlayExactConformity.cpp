@@ -6,12 +6,19 @@
 #include "ExactConformityIdToCV.h"
 #include "PolyExceptionHR.h"
 #include "PolyOverlayContactOperator.h"
+#include "PolyOverlayElementLookups.h"
 #include "PolyOverlayFaceTrees.h"
+#include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayStages.h"
+#include "PolyWeldPoints.h"
 #include "QORExpRounding.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayPermanentMesh.h"
 
 using namespace PolyOverlay;
@@ -43,6 +50,41 @@ zul::SharedPtr<QORPolyOverlayPermanentMesh> BuildPermanentMesh(
       new QORPolyOverlayPermanentMesh(overlay, std::move(triangles), std::move(tips)));
 }
 
+/// Ties the vertices of an operand that lie at one place, and the edges and triangles between them. Nobody
+/// looks for contacts within an operand that is only cut along the other one, so a body that touches itself
+/// in vertices or edges would come apart there.
+HRESULT TieVerticesAtOnePlace(QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand& operand) {
+  std::vector<Tip> keys;
+  std::vector<QORMathPoint> points;
+  for (const QORPolyOverlayFace* face : operand.faces)
+    for (const int vertex : QORIPolySurfaceVertexIterator(*face->mesh)) {
+      keys.push_back(MakeTipKey(face, vertex));
+      if (const HRESULT code = face->GetVertexPosition(vertex, points.emplace_back()); FAILED(code))
+        return code;
+    }
+  const std::vector<int> places = Poly::WeldPoints(points, overlay.GetThreadMode());
+  std::vector<Tip> firstAt(points.size());
+  std::vector<std::pair<int, Tip>> tied;
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    Tip& first = firstAt[places[i]];
+    if (first == Tip()) first = keys[i];
+    if (first == keys[i]) continue;
+    tied.emplace_back(places[i], first);
+    tied.emplace_back(places[i], keys[i]);
+  }
+  if (tied.empty()) return S_FALSE;
+  SortKeys(tied);
+
+  std::vector<QORPolyOverlayTip*> tips;
+  for (const auto& [place, key] : tied) tips.push_back(GetOrCreateTip(overlay, key));
+  for (std::size_t i = 0; i < tied.size(); ++i)
+    for (std::size_t j = i + 1; j < tied.size() && tied[j].first == tied[i].first; ++j) {
+      QORPolyOverlayPoint* point = nullptr;
+      if (const HRESULT code = AddPermanentPoint(overlay, tips[i], tips[j], point); FAILED(code)) return code;
+    }
+  return AddImplicitElementsOnTips(overlay, tips);
+}
+
 }  // namespace
 
 HRESULT QORPolyOverlayExactConformity::Run() {
@@ -53,18 +95,20 @@ HRESULT QORPolyOverlayExactConformity::Run() {
 HRESULT QORPolyOverlayExactConformity::Run(zul::SharedPtr<QORBVHTree>& first,
                                            zul::SharedPtr<QORBVHTree>& second) {
   if (_overlay.GetNbOperands() != 2) return E_FAIL;
+  for (const QORPolyOverlayOperand* operand : _overlay.GetOperands())
+    if (const HRESULT code = TieVerticesAtOnePlace(_overlay, *operand); FAILED(code)) return code;
   if (!first) first = BuildOperandBVHTree(_overlay, FaceCells, 0);
   if (!second) second = BuildOperandBVHTree(_overlay, FaceCells, 1);
   return first && second ? Run(first->GetRoot(), second->GetRoot()) : E_FAIL;
 }
 
 HRESULT QORPolyOverlayExactConformity::Run(const QORBVHNodeConst* first, const QORBVHNodeConst* second) {
-  if (!first || !second) return E_FAIL;
   std::vector<NonTolerantContactInfo> contacts;
   std::vector<Triangle> noTriangles;
   const auto anyTriangle = [](const Triangle&) { return true; };
-  if (FAILED(Poly::Overlay::TriangleContactOperator(_overlay).GetNonTolerantContactInfo(
-          *first, *second, _operandFilter, anyTriangle, false, contacts, noTriangles)))
+  const bool haveTriangles = first && second;
+  if (haveTriangles && FAILED(Poly::Overlay::TriangleContactOperator(_overlay).GetNonTolerantContactInfo(
+                           *first, *second, _operandFilter, anyTriangle, false, contacts, noTriangles)))
     return E_FAIL;
   if (_debug) _debug->BeginStage(Poly::Overlay::Debug::eGeneral, Poly::Overlay::Debug::eTriangulate);
   HRESULT code = S_OK;
