@@ -30,7 +30,6 @@ class PassBudget {
   std::int64_t _nbPoints;
   std::int64_t _nbFoundFirst = -1;  ///< by the first search, or -1 before that
   std::int64_t _nbFoundInAll = 0;
-  std::int64_t _nbFoundLast = INT64_MAX;
   unsigned _mostTipsOfAnyPass;
   unsigned _mostTips;
   std::size_t _mostContacts;

@@ -12,8 +12,9 @@ constexpr std::int64_t MostOfFirst = 5, LeastFoundFirst = 5000;
 /// Two bodies that are cut with a tolerance may find so many for each point of the first pass, and that many
 /// more in all.
 constexpr std::int64_t MostPerPoint = 4, MostBeside = 40000;
-/// Limits that go with what the last search has found leave room for that many more.
-constexpr std::int64_t Margin = 100;
+/// A run that gives up early does so when a search finds this many times what the first one has found, and
+/// that many more.
+constexpr std::int64_t RelapseFactor = 2, RelapseMargin = 100;
 /// A pass may make that many tips for each triangle that the first pass has changed, or for this least count.
 constexpr unsigned TipsPerTriangle = 5, LeastChangedTriangles = 100;
 /// A run that gives up early allows so many for each point that was found. Two are its own; the rest come
@@ -55,11 +56,11 @@ const char* PassBudget::NoteSearch(std::int64_t nbFound) {
   if (_isTolerantPair) _mostContacts = std::min<std::size_t>(_mostContacts, ContactsPerPoint * left);
   if (!_givesUpEarly) return nullptr;
 
-  if (nbFound > _nbFoundLast / 2) return "a search has found more than half of what the last one has";
-  _nbFoundLast = nbFound;
-  _mostContacts = std::min<std::size_t>(_mostContacts, ContactsPerPoint * (nbFound + Margin));
-  _mostTips =
-      static_cast<unsigned>(std::min<std::int64_t>(_mostTipsOfAnyPass, TipsPerPoint * nbFound + Margin));
+  const std::int64_t relapse = RelapseFactor * _nbFoundFirst + RelapseMargin;
+  if (nbFound > relapse) return "a search has found more than the first one";
+  _mostContacts = std::min<std::size_t>(_mostContacts, ContactsPerPoint * relapse);
+  _mostTips = static_cast<unsigned>(
+      std::min<std::int64_t>(_mostTipsOfAnyPass, TipsPerPoint * nbFound + RelapseMargin));
   return nullptr;
 }
 
