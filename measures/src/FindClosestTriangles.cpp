@@ -24,7 +24,9 @@ class ClosestSearch {
       : _placements{first.placement, second.placement},
         _pair(pair),
         _record(record),
-        _ceiling(record.GetCost()) {}
+        _ceiling(record.GetCost()) {
+    first.placement.ComputeInverse(_toFirst);
+  }
 
   void Run(const Node& first, const Node& second) {
     // The first dive goes down to a pair of leaves whatever waits: its triangles keep the heap small.
@@ -119,6 +121,7 @@ class ClosestSearch {
       b.point = at.second;
       _record.Record(square, a, b);
       LowerCeiling();
+      _pair.SetWay(_toFirst * (b.point - a.point));
     }
   }
 
@@ -132,7 +135,8 @@ class ClosestSearch {
   }
 
   const QORMathTransformation _placements[2];
-  const PolyFittedPair& _pair;
+  QORMathTransformation _toFirst;  ///< from the frame of the record
+  PolyFittedPair _pair;
   Record& _record;
   double _ceiling;                ///< pairs whose squared bound reaches it are dropped
   std::vector<Waiting> _waiting;  ///< a heap

@@ -34,13 +34,20 @@ TEST(FittedPair, NoBoundExceedsTheDistance) {
           test::GetTriangle(a, ofFirst.number - 1).data(), test::GetTriangle(b, ofSecond.number - 1).data()));
     };
 
-    const auto pair = FitBodies({*first->GetRoot(), placements[0]}, {*second->GetRoot(), placements[1]});
+    auto pair = FitBodies({*first->GetRoot(), placements[0]}, {*second->GetRoot(), placements[1]});
     ASSERT_TRUE(pair);
+    QORMathTransformation toFirst;
+    ASSERT_EQ(placements[0].ComputeInverse(toFirst), S_OK);
+    // No way is known, a wrong one, and one that is about right.
+    const QORMathVector ways[] = {
+        {}, test::RandomMotion(random) * QORMathVector(1, 0, 0), toFirst * (b.points[0] - a.points[0])};
     std::vector<PolyFittedPair::Candidate> candidates;
     for (int m = 0; m < first->GetNbNodes(); ++m)
       for (int n = 0; n < second->GetNbNodes(); ++n) {
         const Node &p = first->GetNode(m), &q = second->GetNode(n);
-        const double gap = std::sqrt(pair->GetSquareGap(p, q, HUGE_VAL));
+        pair->SetWay(ways[(m + n) % std::size(ways)]);
+        const double gap =
+            std::sqrt(std::max(pair->GetSquareGap(p, q, HUGE_VAL), pair->GetSquareGap(p, q, 0)));
         for (int i = 0; i < std::ssize(first->GetItems(p)); ++i)
           for (int j = 0; j < std::ssize(second->GetItems(q)); ++j) {
             const double distance = measure(first->GetItems(p)[i], second->GetItems(q)[j]);

@@ -24,6 +24,11 @@ class PolyFittedPair {
                  const QORMathTransformation& toFirst, double margin)
       : _first(&first), _second(&second), _toFirst(toFirst), _margin(margin) {}
 
+  /// From now on all bounds count on this direction as well, which runs from the first tree to the second and
+  /// is given in the frame of the first. Between bodies that are far apart, that of the shortest way known is
+  /// better than all others; the vector 0 stands for none.
+  void SetWay(const QORMathVector& way);
+
   /// A lower bound of the squared distance. The work ends as soon as one above `enough` is known.
   double GetSquareGap(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double enough) const;
   bool MayComeWithin(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double distance) const {
@@ -49,6 +54,7 @@ class PolyFittedPair {
   const PolyFittedTree *_first, *_second;
   QORMathTransformation _toFirst;  ///< from the frame of the second tree
   double _margin;
+  QORMathVector _way, _wayInSecond;  ///< the same unit vector in both frames, or 0
 };
 
 }  // namespace Poly::Clashes

@@ -37,6 +37,12 @@ struct Relative {
   }
 };
 
+/// How far a box reaches from its centre.
+double GetReach(const Box& box, const QORMathVector& direction) {
+  return box.half.x * std::abs(box.axes[0] * direction) + box.half.y * std::abs(box.axes[1] * direction) +
+         box.half.z * std::abs(box.axes[2] * direction);
+}
+
 // ---- four triangles at once ----
 
 constexpr int Width = 4, NbGroups = LeafSize / Width;
@@ -49,6 +55,27 @@ Floats Max(Floats a, Floats b) { return a > b ? a : b; }
 unsigned GetNotAbove(Floats values, float limit) {
   const auto bits = ~(values > limit) & decltype(values > limit){1, 2, 4, 8};
   return static_cast<unsigned>(bits[0] | bits[1] | bits[2] | bits[3]);
+}
+
+/// Gives how far each triangle of a leaf reaches in a direction, seen from the centre of its box, and returns
+/// the largest.
+float FindReaches(const Box& box, const QORMathVector& direction, float (&reaches)[LeafSize]) {
+  const Triangles& triangles = *box.triangles;
+  Floats largest = Floats{} - HUGE_VALF;
+  const Floats x = Floats{} + static_cast<float>(box.axes[0] * direction),
+               y = Floats{} + static_cast<float>(box.axes[1] * direction),
+               z = Floats{} + static_cast<float>(box.axes[2] * direction);
+  for (int first = 0; first < triangles.count; first += Width) {
+    Floats reach = Floats{} - HUGE_VALF;
+    for (const auto& corner : triangles.corners) {
+      Floats p[3];
+      for (int i = 0; i < 3; ++i) std::memcpy(&p[i], &corner[i][first], sizeof(p[i]));
+      reach = Max(reach, p[0] * x + p[1] * y + p[2] * z);
+    }
+    std::memcpy(&reaches[first], &reach, sizeof(reach));
+    largest = Max(largest, reach);
+  }
+  return std::max({largest[0], largest[1], largest[2], largest[3]});
 }
 
 /// The corners of the triangles of one leaf in the frame of another one.
@@ -126,19 +153,30 @@ class PlacedCorners {
 
 }  // namespace
 
+void PolyFittedPair::SetWay(const QORMathVector& way) {
+  _way = way.Normalized();
+  const QORMath3x3Matrix& turn = _toFirst.GetMatrix();
+  _wayInSecond = {turn.GetColumn(1) * _way, turn.GetColumn(2) * _way, turn.GetColumn(3) * _way};
+}
+
 // Along any direction, two boxes are at least as far apart as their shadows. The axes of one box are at right
 // angles, so that the gaps along them add up. Then come the nine directions across an edge of each box, and
 // for boxes that are apart the way between their centres.
 double PolyFittedPair::GetSquareGap(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
                                     double enough) const {
   const Box &boxA = _first->GetBox(first), &boxB = _second->GetBox(second);
+  const auto getSquare = [this](double gap) {
+    return gap > _margin ? (gap - _margin) * (gap - _margin) : 0.0;
+  };
+  if (_way != QORMathVector()) {
+    const double ahead = getSquare((_toFirst * boxB.center - boxA.center) * _way - GetReach(boxA, _way) -
+                                   GetReach(boxB, _wayInSecond));
+    if (ahead > enough) return ahead;
+  }
   const double *const a = boxA.half.data(), *const b = boxB.half.data();
   const Relative relative(boxA, _toFirst, boxB);
   const auto& r = relative.turn;
   const double* const t = relative.shift;
-  const auto getSquare = [this](double gap) {
-    return gap > _margin ? (gap - _margin) * (gap - _margin) : 0.0;
-  };
 
   double size[3][3], bound = 0.0;
   for (int i = 0; i < 3; ++i) {
@@ -189,15 +227,25 @@ void PolyFittedPair::FindCandidates(const QORBVHNodeConst& first, const QORBVHNo
   const double margin = 2 * _margin + Rounding * size + Smallest;
   const auto squareLimit = static_cast<float>((distance + margin) * (distance + margin));
 
+  // Triangles that lie too far back along the way to all others are left out first.
+  unsigned aheadA = ~0u, aheadB = ~0u;
+  float reachesA[LeafSize], reachesB[LeafSize], least = 0.0f;
+  if (_way != QORMathVector()) {
+    const float mostA = FindReaches(boxA, _way, reachesA), mostB = FindReaches(boxB, -_wayInSecond, reachesB);
+    least = static_cast<float>((_toFirst * boxB.center - boxA.center) * _way - distance - margin);
+    for (int i = 0; i < a.count; ++i) aheadA &= ~(unsigned{reachesA[i] + mostB < least} << i);
+    for (int j = 0; j < b.count; ++j) aheadB &= ~(unsigned{mostA + reachesB[j] < least} << j);
+  }
+
   const PlacedCorners ofB(b, toA);
-  const unsigned nearB = ofB.FindNearBox(boxA.half, squareLimit);
+  const unsigned nearB = aheadB & ofB.FindNearBox(boxA.half, squareLimit);
   if (!nearB) return;
   const PlacedCorners ofA(a, toA.GetInverse());
 
   // Bit i of a column j says that triangle i of the first leaf may be near triangle j of the second.
   unsigned columns[LeafSize] = {};
   float fromA[LeafSize][LeafSize], fromB[LeafSize][LeafSize];
-  for (unsigned left = ofA.FindNearBox(boxB.half, squareLimit); left; left &= left - 1) {
+  for (unsigned left = aheadA & ofA.FindNearBox(boxB.half, squareLimit); left; left &= left - 1) {
     const int i = std::countr_zero(left);
     for (unsigned row = ofB.FindNearTriangle(a, i, nearB, squareLimit, fromA[i]); row; row &= row - 1)
       columns[std::countr_zero(row)] |= 1u << i;
@@ -207,6 +255,7 @@ void PolyFittedPair::FindCandidates(const QORBVHNodeConst& first, const QORBVHNo
     for (unsigned column = ofA.FindNearTriangle(b, j, columns[j], squareLimit, fromB[j]); column;
          column &= column - 1) {
       const int i = std::countr_zero(column);
+      if (_way != QORMathVector() && reachesA[i] + reachesB[j] < least) continue;
       const float bound = std::sqrt(std::max(fromA[i][j], fromB[j][i])) - static_cast<float>(margin);
       candidates.push_back({i, j, std::isfinite(bound) ? bound : 0.0f});
     }
