@@ -35,8 +35,9 @@ class QORFront {
 
   /// From now on `NodesNear` finds the nodes. S_FALSE when there are none.
   HRESULT BuildTree();
-  /// Gives the nodes within the radius of the current node or of its successor, each once.
-  void NodesNear(double radius, std::vector<Node*>& nodes);
+  /// Gives the nodes within the radius of the current node or of its `nbSuccessors` successors, each once:
+  /// first those near the current node, then those near the next one.
+  void NodesNear(double radius, std::vector<Node*>& nodes, int nbSuccessors = 1);
 
   Node* current = nullptr;
 

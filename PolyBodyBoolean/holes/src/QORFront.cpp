@@ -1,5 +1,7 @@
 #include "QORFront.h"
 
+#include "QORMathBox.h"
+
 namespace QORPolyHoleFillingUtils {
 
 QORFront::QORFront(zul::SharedPtr<QORIPolySurfaceVertexPositionConstLayer> positions)
@@ -42,16 +44,21 @@ HRESULT QORFront::BuildTree() {
   return _tree.Build(nodes);
 }
 
-void QORFront::NodesNear(double radius, std::vector<Node*>& nodes) {
+void QORFront::NodesNear(double radius, std::vector<Node*>& nodes, int nbSuccessors) {
+  // One search around all of them is quicker than one for each.
+  QORMathBox box;
+  const Node* node = current;
+  for (int i = 0; i <= nbSuccessors; ++i, node = node->next) box.AddInside(node->position);
+  constexpr double Rounding = 1e-9;
+  _found.clear();
+  _tree.FindInRadius(box.GetBoxCenter(), (radius + box.GetDiagonal().Norm() / 2) * (1 + Rounding), _found);
+
   nodes.clear();
-  _found.clear();
-  _tree.FindInRadius(current->position, radius, _found);
-  for (const auto& found : _found) nodes.push_back(found.first);
-  _found.clear();
-  _tree.FindInRadius(current->next->position, radius, _found);
-  for (const auto& found : _found)
-    if (found.first->position.SquareDistanceTo(current->position) > radius * radius)
-      nodes.push_back(found.first);
+  node = current;
+  for (int i = 0; i <= nbSuccessors; ++i, node = node->next)
+    for (auto& [found, square] : _found)
+      if (found && found->position.SquareDistanceTo(node->position) <= radius * radius)
+        nodes.push_back(std::exchange(found, nullptr));
 }
 
 }  // namespace QORPolyHoleFillingUtils

@@ -50,21 +50,15 @@ HRESULT Candidates::PushBestAt(int nodeId) {
 }
 
 HRESULT Candidates::UpdateCandidatesAround(int nodeId, double radius) {
-  constexpr int StepsBack = 3, NbSteps = 6;
+  constexpr int StepsBack = 3, NbSuccessors = 6;
   if (QORFront::Node* const node = _front.NodeOfId(nodeId)) _front.current = node;
   if (!_front.current) return S_FALSE;
 
-  _ids.clear();
   for (int step = 0; step < StepsBack; ++step) _front.current = _front.current->prev;
-  for (int step = 0; step < NbSteps; ++step, _front.current = _front.current->next) {
-    // A search covers the successor as well, so every other one adds nothing, save the last.
-    if (step % 2 == 1 && step + 1 < NbSteps) continue;
-    _front.NodesNear(radius, _near);
-    for (const QORFront::Node* const node : _near) _ids.push_back(node->id);
-  }
-
+  _front.NodesNear(radius, _near, NbSuccessors);
+  _ids.clear();
+  for (const QORFront::Node* const node : _near) _ids.push_back(node->id);
   std::sort(_ids.begin(), _ids.end());
-  _ids.erase(std::unique(_ids.begin(), _ids.end()), _ids.end());
   for (const int id : _ids)
     if (const HRESULT result = PushBestAt(id); FAILED(result)) return result;
   return S_OK;
