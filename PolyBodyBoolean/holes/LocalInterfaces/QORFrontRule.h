@@ -20,7 +20,6 @@ class QORFrontRule {
   /// Changes the mesh and the front.
   virtual HRESULT Apply(const Candidate& candidate) = 0;
 
- protected:
   /// The nodes N-1 to N+4: entry 1 is N.
   struct Stretch {
     static constexpr int Size = 6;
@@ -32,6 +31,7 @@ class QORFrontRule {
     bool Repeats(int of, int last) const;
   };
 
+ protected:
   /// Rates the step at the stretch around the current node.
   virtual HRESULT Evaluate(const Stretch& stretch, Candidate& candidate) = 0;
 

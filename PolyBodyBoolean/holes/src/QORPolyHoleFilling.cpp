@@ -1,6 +1,7 @@
 #include "QORPolyHoleFilling.h"
 
 #include <algorithm>
+#include <array>
 
 #include "QORFrontRule.h"
 #include "QORIPolyHoleBoundary.h"
@@ -36,16 +37,31 @@ class Candidates {
   CandidateQueue _queue;
   std::vector<QORFront::Node*> _near;
   std::vector<int> _ids;
+
+  /// The better candidate of the first two rules. It hangs on the nodes along the front alone, which most
+  /// steps nearby leave as they are.
+  struct AlongFront {
+    std::array<int, QORFrontRule::Stretch::Size> nodes{-1};  ///< by id, for which it was found
+    Candidate best;
+  };
+  std::vector<AlongFront> _alongFront;  ///< by node id
 };
 
 HRESULT Candidates::PushBestAt(int nodeId) {
-  Candidate best;
-  for (QORFrontRule* const rule : std::initializer_list<QORFrontRule*>{&_close, &_insert, &_split}) {
-    Candidate candidate;
-    if (const HRESULT result = rule->EvaluateCandidate(nodeId, candidate); FAILED(result)) return result;
-    if (rule == &_close || candidate.score > best.score) best = candidate;
+  const QORFront::Node* node = _front.NodeOfId(nodeId)->prev;
+  decltype(AlongFront::nodes) nodes;
+  for (int& id : nodes) id = std::exchange(node, node->next)->id;
+  if (nodeId >= std::ssize(_alongFront)) _alongFront.resize(_front.GetNbIds());
+  auto& [knownNodes, known] = _alongFront[nodeId];
+  Candidate candidate;
+  if (nodes != knownNodes) {
+    if (const HRESULT result = _close.EvaluateCandidate(nodeId, known); FAILED(result)) return result;
+    if (const HRESULT result = _insert.EvaluateCandidate(nodeId, candidate); FAILED(result)) return result;
+    if (candidate.score > known.score) known = candidate;
+    knownNodes = nodes;
   }
-  _queue.Push(best);
+  if (const HRESULT result = _split.EvaluateCandidate(nodeId, candidate); FAILED(result)) return result;
+  _queue.Push(candidate.score > known.score ? candidate : known);
   return S_OK;
 }
 

@@ -122,12 +122,14 @@ TEST(HoleBoundary, FindsClosedChainsOnly) {
 }
 
 TEST(HoleFilling, TellsOfAHoleThatNoRuleFitsAndRefusesUnfitMeshes) {
-  QORPolyHoleBoundary point(*QORPolyBody::New(), 3, false);
-  QORPolyHoleFilling filling;
-  filling.AddBoundary(point);
-  EXPECT_EQ(filling.Run(*MakeMesh({})), E_FAIL);
-  EXPECT_EQ(filling.Run(*MakeMesh({}, true)), S_OK);
-  EXPECT_EQ(filling.GetNbOpenSides(), 3);
+  for (const int nbNodes : {1, 3}) {
+    QORPolyHoleBoundary point(*QORPolyBody::New(), nbNodes, false);
+    QORPolyHoleFilling filling;
+    filling.AddBoundary(point);
+    EXPECT_EQ(filling.Run(*MakeMesh({})), E_FAIL);
+    EXPECT_EQ(filling.Run(*MakeMesh({}, true)), S_OK);
+    EXPECT_EQ(filling.GetNbOpenSides(), nbNodes);
+  }
 }
 
 TEST(HoleFilling, StopsWheneverItIsAsked) {
