@@ -256,7 +256,9 @@ void QORPolyBodyRayDescent::FindNearestHits(const Object& object, const PolyRayT
 
 double QORPolyBodyRayDescent::GetFarthest() const {
   // Hits within the resolution count as equally far, and so does what rounding keeps apart from these.
-  return _nearest + 2 * _oper._tolerance.GetResolution();
+  constexpr double Rounding = 1e-14;
+  const double size = std::abs(_ray.origin.x) + std::abs(_ray.origin.y) + std::abs(_ray.origin.z) + _nearest;
+  return _nearest + 2 * _oper._tolerance.GetResolution() + Rounding * size;
 }
 
 void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int triangle,

@@ -15,6 +15,9 @@ class QORPolyBodyRayCastingObserverList;
 ///
 /// A ray starts at its origin; what lies closer to it than the resolution is not hit. Its direction may have
 /// any length but 0. The scene may change between two casts, not during one.
+///
+/// Bodies that meet many rays get a second tree for them, which lives in the first one and takes about 80
+/// bytes for each triangle.
 class QOR_EXPORT QORPolyBodyRayCastingOper {
  public:
   /// The scene's trees are those of bodies. Many rays are cast on `nbThreads` threads at most; below 2 the

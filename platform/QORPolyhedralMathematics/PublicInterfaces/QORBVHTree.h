@@ -78,13 +78,13 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
     std::call_once(_fittedMade, [&] { _fitted = make(); });
     return _fitted.get();
   }
-  /// A tree in which rays are several times quicker, but which takes as long to build as some of them take in
-  /// this one. So it is null until one ray in eight items has asked for it. That one builds it; the others do
-  /// not wait.
+  /// A second tree over the same triangles, in which rays are quicker. Building it takes as long as many rays
+  /// take in this one, so it is null until one ray for each 16 items has asked for it. That ray builds it,
+  /// and the others do not wait.
   template <class Make>
   const Poly::Rays::PolyRayTree* GetRayTree(const Make& make) const {
     if (const auto* const ready = _readyForRays.load(std::memory_order_acquire)) return ready;
-    constexpr std::size_t ItemsPerRay = 8;
+    constexpr std::size_t ItemsPerRay = 16;
     if (_nbRays.fetch_add(1, std::memory_order_relaxed) != _items.size() / ItemsPerRay) return nullptr;
     _forRays = make();
     _readyForRays.store(_forRays.get(), std::memory_order_release);
@@ -105,7 +105,7 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   mutable std::vector<QORBVHSlab> _slabs;
   mutable std::once_flag _fittedMade;
   mutable std::shared_ptr<const Poly::Clashes::PolyFittedTree> _fitted;
-  mutable std::atomic<std::size_t> _nbRays = 0;  ///< that have asked for the tree below, in vain but the last
+  mutable std::atomic<std::size_t> _nbRays = 0;  ///< that have asked for the next one before it was built
   mutable std::shared_ptr<const Poly::Rays::PolyRayTree> _forRays;
   mutable std::atomic<const Poly::Rays::PolyRayTree*> _readyForRays = nullptr;
 };
