@@ -8,14 +8,16 @@
 #include "QORMathSetOfPoints.h"
 #include "QORPolyBoxf.h"
 
-/// Puts rays into packs that take nearly the same way through a scene, for one thread each: what the first
-/// ray brought into the caches serves the next ones. On bodies of 500,000 triangles that halves the time.
+/// Puts rays into packs for one thread each. In a large scene those of a pack take nearly the same way: what
+/// the first ray brought into the caches serves the next ones. On bodies of 500,000 triangles that halves the
+/// time.
 class QORPolyBodyRayCastingRayPacker {
  public:
-  /// `scene` is the box around all that can be hit. Without a pack size above 0 there are 256 rays to a pack.
+  /// `scene` is the box around all that can be hit, which holds so many triangles. Without a pack size above
+  /// 0 there are 256 rays to a pack.
   QORPolyBodyRayCastingRayPacker(std::span<const QORMathPoint> origins,
                                  std::span<const QORMathVector> directions, const QORPolyBoxf& scene,
-                                 int largestPackSize, Poly::ThreadMode mode);
+                                 std::size_t nbTriangles, int largestPackSize, Poly::ThreadMode mode);
 
   std::size_t GetNbPacks() const { return (_rays.size() + _packSize - 1) / _packSize; }
   /// Positions in the lists given, from 0.

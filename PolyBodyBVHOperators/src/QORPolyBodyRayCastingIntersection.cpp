@@ -1,5 +1,9 @@
 #include "QORPolyBodyRayCastingIntersection.h"
 
+#include <algorithm>
+#include <cmath>
+#include <span>
+
 #include "QORPolyBodyRayHitCompare.h"
 
 using namespace Poly::Rays;
@@ -13,23 +17,39 @@ HRESULT QORPolyBodyRayCastingIntersection::AddIntersectionPoint(const QORMathPoi
                                                                 QORCellId* face, int faceIndex, int triangle,
                                                                 const QORPolyBodyProjectedPoint* projected) {
   if (!std::isfinite((point - _origin).SquareNorm() + normal.SquareNorm())) return E_INVALIDARG;
-  const auto own = std::make_shared<QORPolyBodyRayHits>();
-  for (Begin(); !End(); ++*this) {
-    QORPolyBodyRayHit hit = Current();
-    QORPolyBodyRayHit& copy = own->Add(hit.face, Projected());
-    hit.projected = copy.projected;
-    copy = hit;
+  auto own = std::const_pointer_cast<QORPolyBodyRayHits>(_hits);
+  if (own.use_count() != 2 || own->hits.size() != _last - _first) {  // someone else sees them, too
+    own = std::make_shared<QORPolyBodyRayHits>();
+    for (Begin(); !End(); ++*this) {
+      QORPolyBodyRayHit hit = Current();
+      QORPolyBodyRayHit& copy = own->Add(hit.face, Projected());
+      hit.projected = copy.projected;
+      copy = hit;
+    }
   }
-  const std::size_t nbBefore = own->hits.size();
+  auto& hits = own->hits;
+  const std::size_t nbBefore = hits.size();
   QORPolyBodyRayHit& hit = own->Add(face, projected);
   hit.point = point;
   hit.normal = normal;
   hit.object = object;
   hit.faceIndex = faceIndex;
   hit.triangle = triangle;
-  QORPolyBodyRayHitCompare(_resolution).Arrange(_origin, own->hits, 0);
+  // A hit that is alone in its place goes there, which leaves the others as they are.
+  const double distance = point.DistanceTo(_origin);
+  std::size_t place = 0;
+  bool isAlone = true;
+  for (const QORPolyBodyRayHit& other : std::span(hits.data(), nbBefore)) {
+    const double difference = other.point.DistanceTo(_origin) - distance;
+    isAlone &= std::abs(difference) > 2 * _resolution;
+    place += difference < 0.0;
+  }
+  if (isAlone)
+    std::rotate(hits.begin() + place, hits.end() - 1, hits.end());
+  else
+    QORPolyBodyRayHitCompare(_resolution).Arrange(_origin, hits, 0);
   SetHits(own, 0);
-  return own->hits.size() > nbBefore ? S_OK : S_FALSE;
+  return hits.size() > nbBefore ? S_OK : S_FALSE;
 }
 
 void QORPolyBodyRayCastingIntersection::SetHits(std::shared_ptr<const QORPolyBodyRayHits> hits,

@@ -10,6 +10,16 @@
 namespace {
 /// Scenes do not number their states.
 constexpr int CheckPoint = 0;
+
+std::size_t CountTriangles(const QORBVHTreeSet& scene) {
+  std::size_t count = 0;
+  for (const int id : scene.GetObjectIds())
+    if (const QORBVHNodeConst* const object = scene.GetObjectNode(id)) {
+      const QORBVHTree& tree = *scene.GetTree(*object);
+      count += tree.GetItems(*tree.GetRoot()).size();
+    }
+  return count;
+}
 }  // namespace
 
 QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(QORBVHTreeSet& scene, int nbThreads,
@@ -71,8 +81,9 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
 
   const QORBVHTree* const objects = _scene->BorrowTree();
   const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
-  const QORPolyBodyRayCastingRayPacker packer(
-      origins, directions, objects ? objects->GetRoot()->GetBox() : QORPolyBoxf(), largestPackSize, mode);
+  const QORPolyBodyRayCastingRayPacker packer(origins, directions,
+                                              objects ? objects->GetRoot()->GetBox() : QORPolyBoxf(),
+                                              CountTriangles(*_scene), largestPackSize, mode);
   std::vector<HRESULT> codes(packer.GetNbPacks(), S_OK);
   std::atomic<bool> stop = false;
   const auto cast = [&](std::size_t pack, std::size_t, unsigned) {

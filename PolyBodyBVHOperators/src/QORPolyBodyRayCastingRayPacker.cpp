@@ -1,6 +1,7 @@
 #include "QORPolyBodyRayCastingRayPacker.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "PolyForEachRange.h"
 
@@ -38,17 +39,23 @@ std::uint32_t GetKey(const QORMathPoint& origin, const QORMathVector& direction,
 
 QORPolyBodyRayCastingRayPacker::QORPolyBodyRayCastingRayPacker(std::span<const QORMathPoint> origins,
                                                                std::span<const QORMathVector> directions,
-                                                               const QORPolyBoxf& scene, int largestPackSize,
+                                                               const QORPolyBoxf& scene,
+                                                               std::size_t nbTriangles, int largestPackSize,
                                                                Poly::ThreadMode mode)
     : _packSize(largestPackSize > 0 ? largestPackSize : 256),
       _rays(std::min(origins.size(), directions.size())) {
+  constexpr std::size_t BytesPerTriangle = 200, BytesOfCaches = 1 << 20;
+  if (GetNbPacks() < 2 || nbTriangles * BytesPerTriangle < BytesOfCaches) {
+    std::iota(_rays.begin(), _rays.end(), 0);
+    return;
+  }
   std::vector<std::uint64_t> keys(_rays.size());  // with the ray's position in the lower half
   const auto fill = [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i)
       keys[i] = std::uint64_t{GetKey(origins[i], directions[i], scene)} << 32 | i;
   };
   Poly::ForEachRange(keys.size(), 4096, fill, mode);
-  if (GetNbPacks() > 1) std::sort(keys.begin(), keys.end());
+  std::sort(keys.begin(), keys.end());
   std::transform(keys.begin(), keys.end(), _rays.begin(),
                  [](std::uint64_t key) { return static_cast<std::uint32_t>(key); });
 }
