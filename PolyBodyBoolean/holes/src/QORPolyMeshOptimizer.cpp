@@ -54,6 +54,12 @@ class QORPolyMeshOptimizer::Patch {
   HRESULT AddAdjTriangles(int vertex, const QORRawCollint& triangles);
   void AddAdjTrianglesFromBoundary(int vertex);
   HRESULT ComputeMu(const QORIPolySurfaceVertexFacetNeighborhood& neighborhood);
+  /// Returns how much the neighbours a and b of p count.
+  std::pair<double, double> GetWeights(const QORMathPoint& p, const QORMathPoint& a,
+                                       const QORMathPoint& b) const {
+    // Inline for the most common kind, which is asked for each triangle in each pass.
+    return _settings._laplacianType == Uniform ? std::pair(1.0, 1.0) : ComputeWeights(p, a, b);
+  }
   std::pair<double, double> ComputeWeights(const QORMathPoint& p, const QORMathPoint& a,
                                            const QORMathPoint& b) const;
   QORMathVector ComputeFirstOrderLaplacian(const Umbrella& umbrella) const;
@@ -133,7 +139,7 @@ std::pair<double, double> QORPolyMeshOptimizer::Patch::ComputeWeights(const QORM
 QORMathVector QORPolyMeshOptimizer::Patch::ComputeFirstOrderLaplacian(const Umbrella& umbrella) const {
   WeightedMean mean;
   const auto add = [&](const QORMathPoint& a, const QORMathPoint& b) {
-    const auto [weightA, weightB] = ComputeWeights(umbrella.position, a, b);
+    const auto [weightA, weightB] = GetWeights(umbrella.position, a, b);
     mean.Add(weightA, a - umbrella.position);
     mean.Add(weightB, b - umbrella.position);
   };
@@ -146,7 +152,7 @@ QORMathVector QORPolyMeshOptimizer::Patch::ComputeSecondOrderLaplacian(const Umb
   WeightedMean mean;
   for (const auto& [first, second] : umbrella.pairs) {
     const Umbrella &a = _umbrellas[first], &b = _umbrellas[second];
-    const auto [weightA, weightB] = ComputeWeights(umbrella.position, a.position, b.position);
+    const auto [weightA, weightB] = GetWeights(umbrella.position, a.position, b.position);
     mean.Add(weightA, a.laplacian - umbrella.laplacian);
     mean.Add(weightB, b.laplacian - umbrella.laplacian);
   }
