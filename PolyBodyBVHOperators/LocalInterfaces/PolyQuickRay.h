@@ -138,15 +138,16 @@ class PolyQuickRay {
         Floats from;
         unsigned met = FindChildren(node, to, from);
         if (met == 0) break;
+        float starts[Width];
+        std::memcpy(starts, &from, sizeof(starts));
         const auto takeChild = [&] {
           const int k = std::countr_zero(met);
           met &= met - 1;
-          float starts[Width];
-          std::memcpy(starts, &from, sizeof(starts));
           return Waiting{node.children[k], starts[k]};
         };
         next = takeChild();
-        for (const int first = nbWaiting; met != 0;) {
+        const int first = nbWaiting;
+        while (met != 0) {
           Waiting other = takeChild();
           if (other.from < next.from) std::swap(other, next);
           int place = nbWaiting++;
