@@ -43,27 +43,32 @@ class PolyQuickRay {
     _shift = shift, _perLengthOfRay = largest * perRadius;
     _from = Fill(start - margin * (1.0 + std::abs(start)));
 
+    const double perStep = std::abs(perLargest);
+    const Floats place = ToFloats(nearest), steps = ToFloats(direction * perStep);
     // Across the ray, the steps to a slab become huge instead of infinite: no 0 * infinity.
     constexpr float Least = 1e-20f;
-    const double perStep = std::abs(perLargest);
-    const Floats steps{static_cast<float>(direction.x * perStep), static_cast<float>(direction.y * perStep),
-                       static_cast<float>(direction.z * perStep), 1.0f};
     const Floats perLength = 1.0f / (Abs(steps) > Least ? steps : Floats{} + Least);
-    for (int i = 0; i < 3; ++i) {
-      const int back = perLength[i] < 0.0f;  // as a number, since the processor cannot guess it
-      const double toNear = margin * (1 - 2 * back);
+    const Floats toNear = perLength < 0.0f ? -Fill(margin) : Fill(margin);
+    const Floats near = place + toNear, far = place - toNear;
+    const unsigned runsBack = GetBits(perLength < 0.0f);  // as numbers, since the processor cannot guess them
+    // Written out for each axis, since loops would go through memory.
+    const auto setSides = [&](int i) {
+      const int back = runsBack >> i & 1;
       _perLength[i] = Floats{} + perLength[i];
-      _near[i] = Fill(nearest[i] + toNear);
-      _far[i] = Fill(nearest[i] - toNear);
+      _near[i] = Floats{} + near[i];
+      _far[i] = Floats{} + far[i];
       _nearSide[i] = (3 * back + i) * Width;
       _farSide[i] = (3 * (1 - back) + i) * Width;
-    }
+    };
+    setSides(0), setSides(1), setSides(2);
+
     const int axes[] = {(axis + 1) % 3, (axis + 2) % 3, axis};
-    for (int i = 0; i < 3; ++i) {
+    const auto setAxis = [&](int i) {
       _places[i] = axes[i] * Width;
       _origin[i] = Fill(nearest[axes[i]]);
       _shear[i] = Fill(direction[axes[i]] * perLargest);
-    }
+    };
+    setAxis(0), setAxis(1), setAxis(2);
     _margin = Fill(2 * margin);
   }
 
@@ -169,6 +174,9 @@ class PolyQuickRay {
   using Ints = int __attribute__((vector_size(Width * sizeof(int))));
 
   static Floats Fill(double value) { return Floats{} + static_cast<float>(value); }
+  static Floats ToFloats(const QORMathVector& v) {
+    return Floats{static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z)};
+  }
   static Floats Read(const float* first) {
     Floats values;
     std::memcpy(&values, first, sizeof(values));
@@ -192,7 +200,7 @@ class PolyQuickRay {
     return Fill(end) + _margin * (1.0f + static_cast<float>(std::abs(end)));
   }
 
-  // What follows is written out for each axis and corner, since loops would go through memory.
+  // What follows is written out for each axis and corner, too.
 
   /// One bit for each child on the way.
   [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node) const {
