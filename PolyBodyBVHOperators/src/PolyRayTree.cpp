@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "PolyLargeArray.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBVHAttribute.h"
 
@@ -64,9 +65,10 @@ class PolyRayTree::Builder {
   void ReadTriangles(const QORBVHTree& tree) {
     if (!tree.GetRoot()) return;
     const std::size_t nbItems = tree.GetItems(*tree.GetRoot()).size();
-    _triangles.reserve(nbItems);
-    _tree._groups.reserve(nbItems * 3 / (2 * Width));  // most groups are two thirds full
-    _tree._nodes.reserve(nbItems / LeafSize);
+    Poly::ReserveLarge(_triangles, nbItems, Poly::CallingThread);
+    // Most groups are two thirds full.
+    Poly::ReserveLarge(_tree._groups, nbItems * 3 / (2 * Width), Poly::CallingThread);
+    Poly::ReserveLarge(_tree._nodes, nbItems / LeafSize, Poly::CallingThread);
     std::vector<Face>& faces = _tree._faces->list;
     QORMathBox around;
     for (int i = 0; i < tree.GetNbNodes(); ++i) {
