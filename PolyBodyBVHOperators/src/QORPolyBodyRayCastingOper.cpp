@@ -1,6 +1,7 @@
 #include "QORPolyBodyRayCastingOper.h"
 
 #include "PolyForEachRange.h"
+#include "PolyLargeArray.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyRayCastingObserverList.h"
 #include "QORPolyBodyRayCastingRayPacker.h"
@@ -77,10 +78,10 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
 
   const std::size_t nbRays = std::min(origins.size(), directions.size());
   HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
-  std::vector<QORPolyBodyRayCastingIntersection> hits(nbRays);
+  const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
+  auto hits = Poly::LargeArray<QORPolyBodyRayCastingIntersection>(nbRays, mode);
 
   const QORBVHTree* const objects = _scene->BorrowTree();
-  const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
   const QORPolyBodyRayCastingRayPacker packer(origins, directions,
                                               objects ? objects->GetRoot()->GetBox() : QORPolyBoxf(),
                                               CountTriangles(*_scene), largestPackSize, mode);
