@@ -3,6 +3,8 @@
 // Once the hole is filled, edges and body vertices are made along the seam, which turn those vertices into
 // lasting places of their points. That changes handles, so the seam is worked on by places alone.
 
+#include <new>
+
 #include "ImplFromBody.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBodyEdits.h"
@@ -36,6 +38,16 @@ struct ImplFromBody::FillData final : QPBCEFillHolesData {
   explicit FillData(ImplFromBody& editor_) : editor(editor_) {}
 
   ~FillData() override {
+    try {
+      SettleCopies();
+    } catch (const std::bad_alloc&) {
+      // The hole was not filled; vertices without triangles stay in the face.
+    }
+    EndCopies();
+  }
+
+  /// Removes the vertices that the patch did not need, and gives the others normals.
+  void SettleCopies() {
     QORIPolyMesh& mesh = *fillFace->GetMesh();
     const auto normals = mesh.GetVertexNormalLayer();
     QORRawCollint triangles;
@@ -47,7 +59,7 @@ struct ImplFromBody::FillData final : QPBCEFillHolesData {
       else if (normals && SUCCEEDED(QORPolyMeshNormalComputer::ComputeVertexNormal(mesh, vertex, normal)))
         normals->Set(vertex, normal);
     }
-    EndCopies();
+    copies.clear();
   }
 
   void EndCopies() {
@@ -203,6 +215,7 @@ HRESULT ImplFromBody::FixTopologyAfterFillingLoop(QPBCEFillHolesData& prepared,
     for (++end; end < seam.size() && continues(seam[end - 1], seam[end]);) ++end;
     result = JoinRun(std::span(seam).subspan(first, end - first));
   }
+  data.SettleCopies();
   return result;
 }
 
