@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <memory>
 #include <queue>
@@ -57,8 +58,11 @@ bool IsDeclared(QORPolyOverlayFace* face, int triangle) {
 class SolidVolumes::Walls {
  public:
   Walls(const SolidVolumes& owner, const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids)
-      : _owner(owner), _lids(lids), _rounding(RoundingOfFiles * overlay.GetBox().GetDiagonal().Norm()) {
-    FindFilms(overlay);
+      : _owner(owner),
+        _lids(lids),
+        _size(overlay.GetBox().GetDiagonal().Norm()),
+        _rounding(RoundingOfFiles * _size) {
+    MeasureSpaces(overlay);
     FindTurns(overlay);
     ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
       if (!IsPermanentRef(face, triangle)) return;
@@ -90,12 +94,13 @@ class SolidVolumes::Walls {
     });
   }
   /// Returns true if the triangle bounds nothing by itself: a lid, or where the skin and a cavity cancel.
-  bool IsFilm(QORPolyOverlayFace* face, int triangle) const {
+  bool PartsNothing(QORPolyOverlayFace* face, int triangle) const {
     return IsLid(face, triangle) || CountTurns(face, triangle) == 0;
   }
   bool IsSolid(unsigned volume) const { return volume < _numbers.size() && _numbers[volume] > 0; }
   /// Returns true if the volume is neither solid nor a mere film.
-  bool IsOpenSpace(unsigned volume) const { return !IsSolid(volume) && !_spaces[volume].isFilm; }
+  bool IsOpenSpace(unsigned volume) const { return !IsSolid(volume) && !IsFilm(volume); }
+
   /// The area around volumes that are solid, but may have been cavities: most of their walls came in turned
   /// the other way.
   double GetBuriedArea() const {
@@ -125,10 +130,10 @@ class SolidVolumes::Walls {
 
   struct Space {
     double size = 0, area = 0;  ///< what the walls enclose, and what they measure
-    bool isFilm = false;        ///< it lies between others, and is no thicker than rounding
+    double thickness = 0;       ///< infinite for what does not lie between others
   };
 
-  void FindFilms(const QORPolyBodyOverlay& overlay) {
+  void MeasureSpaces(const QORPolyBodyOverlay& overlay) {
     std::vector<std::set<unsigned>> neighbours;
     ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
       if (!IsPermanentRef(face, triangle)) return;
@@ -142,8 +147,10 @@ class SolidVolumes::Walls {
         neighbours[own].insert(other);
       }
     });
-    for (std::size_t i = OuterVolume + 1; i < _spaces.size(); ++i)
-      _spaces[i].isFilm = neighbours[i].size() > 1 && 2 * _spaces[i].size <= _rounding * _spaces[i].area;
+    for (std::size_t i = 0; i < _spaces.size(); ++i)
+      _spaces[i].thickness = i > OuterVolume && neighbours[i].size() > 1
+                                 ? 2 * _spaces[i].size / _spaces[i].area
+                                 : std::numeric_limits<double>::infinity();
   }
 
   /// Two lids in one slanted plane lie a rounding apart. What came in between them is no wider than that.
@@ -219,7 +226,7 @@ class SolidVolumes::Walls {
       sheet.volume = volume;
       if ((back != OuterVolume && front != OuterVolume) || CountTurns(face, triangle) == 0) return;
       const double outward = back == OuterVolume ? area : -area;
-      if (LiesAlone(face, triangle) && !_spaces[volume].isFilm) sheet.outwards += outward;
+      if (LiesAlone(face, triangle) && _spaces[volume].thickness > _rounding) sheet.outwards += outward;
       outwards[bodies[volume]] += outward;
     });
     for (const Areas& sheet : sheets) {
@@ -281,21 +288,24 @@ class SolidVolumes::Walls {
       if (sides.first == OuterVolume && wall.isDeclared) _numbers[sides.second] = 1;
   }
 
+  /// Returns true for the space between sheets that lie on each other but for the rounding of their points.
+  bool IsFilm(unsigned volume) const { return _spaces[volume].thickness <= RoundingOfFloats * _size; }
   /// What lies between volumes that are alike is like them.
   void SettleFilms() {
     std::vector<std::array<bool, 2>> besides(_spaces.size());
     for (const auto& [sides, wall] : _walls)
       for (const auto& [own, other] : {sides, std::pair(sides.second, sides.first)})
-        if (!_spaces[other].isFilm) besides[own][IsSolid(other)] = true;
+        if (!IsFilm(other)) besides[own][IsSolid(other)] = true;
     for (std::size_t i = 0; i < _spaces.size(); ++i)
-      if (_spaces[i].isFilm && besides[i][0] != besides[i][1]) _numbers[i] = besides[i][1];
+      if (IsFilm(i) && besides[i][0] != besides[i][1]) _numbers[i] = besides[i][1];
   }
 
-  static constexpr double RoundingOfFiles = 1e-5;  // as a share of the size; many files give six digits
+  /// As shares of the size. Many files give six digits; others hold floats.
+  static constexpr double RoundingOfFiles = 1e-5, RoundingOfFloats = 1e-7;
 
   const SolidVolumes& _owner;
   std::span<const unsigned> _lids;
-  double _rounding;
+  const double _size, _rounding;
   std::vector<Space> _spaces;                            ///< by volume
   std::vector<int> _turns;                               ///< by sheet: 1 if it turns outwards, or -1
   std::map<std::pair<unsigned, unsigned>, Wall> _walls;  ///< by the two volumes, the lower index first
@@ -318,7 +328,8 @@ HRESULT SolidVolumes::Compute(QORPolyBodyOverlay& overlay, std::span<const unsig
   auto walls = std::make_unique<const Walls>(*this, overlay, lids);
   bool hasOpened = false;
   ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (!walls->IsOpenSpace(back) || !walls->IsOpenSpace(front) || !walls->IsFilm(face, triangle)) return;
+    if (!walls->IsOpenSpace(back) || !walls->IsOpenSpace(front) || !walls->PartsNothing(face, triangle))
+      return;
     SetTriangleForcedWithMates(face, triangle);
     hasOpened = true;
   });
