@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 #include <map>
+#include <numeric>
 #include <set>
 #include <span>
 #include <utility>
@@ -23,16 +24,42 @@ struct Part {
   bool isClosed = false;
 };
 
-std::vector<std::pair<int, int>> GetFreeSides(const Triangles& triangles) {
-  std::vector<std::pair<int, int>> forwards, backwards, free;
-  for (const auto& [a, b, c] : triangles) {
-    forwards.insert(forwards.end(), {{a, b}, {b, c}, {c, a}});
-    backwards.insert(backwards.end(), {{b, a}, {c, b}, {a, c}});
+using Side = std::pair<int, int>;  // from its first point to its second
+
+/// The sides of all triangles, as they run or all the other way round, in as many sorted heaps as there are
+/// triangles. Those that start at one point share a heap: this is quicker than sorting all of them.
+class SideHeaps {
+ public:
+  SideHeaps(const Triangles& triangles, bool reversed) : _starts(triangles.size() + 1) {
+    const auto forEachSide = [&](const auto& act) {
+      for (const auto& triangle : triangles)
+        for (int i = 0; i < 3; ++i) {
+          const Side side(triangle[(i + reversed) % 3], triangle[(i + !reversed) % 3]);
+          act(side, side.first % triangles.size());
+        }
+    };
+    forEachSide([&](Side, std::size_t heap) { ++_starts[heap]; });
+    std::partial_sum(_starts.begin(), _starts.end(), _starts.begin());
+    _sides.resize(_starts.back());
+    forEachSide([&](Side side, std::size_t heap) { _sides[--_starts[heap]] = side; });
+    for (std::size_t heap = 0; heap < triangles.size(); ++heap)
+      std::sort(_sides.begin() + _starts[heap], _sides.begin() + _starts[heap + 1]);
   }
-  std::sort(forwards.begin(), forwards.end());
-  std::sort(backwards.begin(), backwards.end());
-  std::set_difference(forwards.begin(), forwards.end(), backwards.begin(), backwards.end(),
-                      std::back_inserter(free));
+  std::span<const Side> operator[](std::size_t heap) const {
+    return {_sides.data() + _starts[heap], _sides.data() + _starts[heap + 1]};
+  }
+
+ private:
+  std::vector<int> _starts;
+  std::vector<Side> _sides;
+};
+
+std::vector<Side> GetFreeSides(const Triangles& triangles) {
+  const SideHeaps forwards(triangles, false), backwards(triangles, true);
+  std::vector<Side> free;
+  for (std::size_t heap = 0; heap < triangles.size(); ++heap)
+    std::ranges::set_difference(forwards[heap], backwards[heap], std::back_inserter(free));
+  std::sort(free.begin(), free.end());
   return free;
 }
 

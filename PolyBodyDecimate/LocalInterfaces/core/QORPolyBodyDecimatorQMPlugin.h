@@ -127,6 +127,7 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   // ---- cost and placement: QMPluginCosts.cpp ----
   HRESULT ComputeBarCost(int bar);
   HRESULT ComputeAllBarCosts();
+  HRESULT RenewBarCost(int bar);
   Placement EvaluateBar(Collapse& collapse);
   Graph::Restriction GetRestriction(const Collapse& collapse) const;
   Graph::Restriction GetFeatureRestriction(const Collapse& collapse, double cosineLimit,

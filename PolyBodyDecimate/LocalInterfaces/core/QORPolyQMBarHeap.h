@@ -45,6 +45,7 @@ class QORPolyQMBarHeap {
   HRESULT Update(int bar, int frame, double cost);
   /// S_FALSE when the bar is not queued.
   HRESULT Remove(int bar);
+  bool Contains(int bar) const { return GetPosition(bar) >= 0; }
   /// 0 when no bar is queued.
   int Top() const { return _heap.IsEmpty() ? 0 : _heap[0].id; }
   /// Both are 0 for a bar that is not queued.

@@ -58,6 +58,17 @@ HRESULT Plugin::ComputeBarCost(int bar) {
   return S_FALSE;
 }
 
+/// Queues a bar anew after a collapse at one of its ends. Quadrics are only ever added up, so what it cost
+/// before is still a lower bound: `SelectBar` finds the true cost of the few bars that come to the top. Flat
+/// ones go in the order of their lengths, which have changed.
+HRESULT Plugin::RenewBarCost(int bar) {
+  if (_frames.size() > 1 || !_heap->Contains(bar)) return ComputeBarCost(bar);
+  if (_heap->GetCost(bar) > 0) return S_OK;
+  const double squareLength =
+      _graph->GetPosition(_graph->Node0(bar)).SquareDistanceTo(_graph->GetPosition(_graph->Node1(bar)));
+  return _heap->Update(bar, 0, -squareLength);
+}
+
 /// Leaves the quadrics of the two nodes in the solver.
 Plugin::Placement Plugin::EvaluateBar(Collapse& collapse) {
   collapse.squareLength = _graph->GetPosition(collapse.kept, collapse.frame)

@@ -185,7 +185,7 @@ HRESULT Plugin::CollapseBar(int bar) {
   _selected = {};
   if (_graph->GetNbBars(kept) == 0) return _graph->RemoveNode(kept);
   for (const int other : BarsAt(*_graph, kept))
-    if (result = ComputeBarCost(other); FAILED(result)) return result;
+    if (result = RenewBarCost(other); FAILED(result)) return result;
   return S_OK;
 }
 

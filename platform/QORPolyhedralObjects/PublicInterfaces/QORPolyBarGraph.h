@@ -57,8 +57,8 @@ class QOR_EXPORT QORPolyBarGraph {
 
   int GetNbNodes() const { return _nbNodes; }  ///< those that were not removed
   int GetNbBars() const { return _nbBars; }    ///< those that were not removed
-  int GetMaxNodeIndex() const { return static_cast<int>(_nodes.size()); }
-  int GetMaxBarIndex() const { return static_cast<int>(_bars.size()); }
+  int GetMaxNodeIndex() const { return _lastNode; }
+  int GetMaxBarIndex() const { return _lastBar; }
   bool IsNodeValid(int node) const {
     return node >= 1 && node <= GetMaxNodeIndex() && _nodes[node - 1].nbBars != Removed;
   }
@@ -169,6 +169,8 @@ class QOR_EXPORT QORPolyBarGraph {
   std::vector<Node> _nodes;
   std::vector<Bar> _bars;
   int _nbNodes = 0, _nbBars = 0;
+  /// The sizes of the lists, which every look-up compares with. A list would have to divide to tell its own.
+  int _lastNode = 0, _lastBar = 0;
   QORPolyObserverList<QORPolyBarGraphObserver> _observers;
 };
 

@@ -168,7 +168,7 @@ void QORPolyBarGraph::Reserve(int nbNodes, int nbBars) {
 HRESULT QORPolyBarGraph::AddNode(int& node) {
   _nodes.emplace_back();
   ++_nbNodes;
-  node = GetMaxNodeIndex();
+  node = ++_lastNode;
   GrowData();
   return _observers.Tell([&](GraphObserver& observer) { return observer.ReactToAddNode(*this, node); });
 }
@@ -182,7 +182,7 @@ HRESULT QORPolyBarGraph::AddBar(int node1, int node2, int& bar) {
   if (!IsNodeValid(node1) || !IsNodeValid(node2) || node1 == node2) return E_INVALIDARG;
   _bars.push_back({{{node1}, {node2}}});
   ++_nbBars;
-  bar = GetMaxBarIndex();
+  bar = ++_lastBar;
   GrowData();
   AppendFan(bar, node1);
   AppendFan(bar, node2);
@@ -290,7 +290,7 @@ HRESULT QORPolyBarGraph::SplitBar(int bar, int& node, int& newBar) {
   HRESULT result = AddNode(node);
   _bars.push_back({{{node}, {second}}});
   ++_nbBars;
-  newBar = GetMaxBarIndex();
+  newBar = ++_lastBar;
   GrowData();
 
   for (Link& link : links)
