@@ -51,7 +51,7 @@ Mesh DecimateTo(zul::SharedPtr<QORPolyBody> body, double wanted) {
     body = Decimate(*body, wanted / Poly::GetNbFacets(*body), AnyDeviation, border);
   Mesh result = GetMesh(*body);
   if (result.triangles.size() > wanted + 1)
-    std::fprintf(stderr, "fewer triangles would fold or pinch the surface\n");
+    std::fprintf(stderr, "fewer triangles would fold or pinch the surface; --deviation keeps its shape\n");
   return result;
 }
 

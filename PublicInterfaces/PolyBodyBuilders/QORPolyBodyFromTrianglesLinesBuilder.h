@@ -36,9 +36,9 @@ class QOR_EXPORT QORPolyBodyFromTrianglesLinesBuilder {
   HRESULT ConcatenateLineStrip(const float* points, int nbPoints, int support);
   HRESULT ConcatenateCurve(const QORIPolyCurve& curve, int support);
 
-  /// Makes the body, with edges if told so. `origins` then tells the number that each face and each edge was
-  /// given; 0 for edges that had no line. Of lines with different numbers along the same points the first one
-  /// borders the faces, the others become wires.
+  /// Makes the body, with edges if told so: along the lines, and wherever else a face ends. `origins` then
+  /// tells the number that each face and each edge was given; 0 for edges that had no line. Of lines with
+  /// different numbers along the same points the first one borders the faces, the others become wires.
   ///
   /// 1 when the body is made but triangles were left out because corners came together.
   HRESULT BuildPolyBody(zul::SharedPtr<QORPolyBody>& body, bool edges = true,
