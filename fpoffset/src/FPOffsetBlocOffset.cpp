@@ -161,7 +161,9 @@ void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
   if (_openSpace) {
     isOpen = FindOpenContacts(contacts);
   } else {
-    if (CoveredContacts::GetDensity(contacts) < WorthJudging) return;
+    // An attempt has failed when there is a shake. Needles between many blocks may have been judged wrongly,
+    // so cut them all if that can be done in time.
+    if (CoveredContacts::GetDensity(contacts) < (_shake == 0 ? WorthJudging : Dense)) return;
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
     isOpen = CoveredContacts(_blocks, *_probe, contacts, GetThreadMode()).Find();
     for (char& flag : isOpen) flag = !flag;
