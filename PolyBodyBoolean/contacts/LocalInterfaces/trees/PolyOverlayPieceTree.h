@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -27,6 +28,12 @@ constexpr GroupMask MaskOfGroup(int group) { return GroupMask{1} << (group & (Nb
 ///
 /// Searches never miss an item, and may name some that are a little too far. Any number of threads may search
 /// while nobody changes the tree.
+///
+/// There is one exception. Dozens of triangles or more around one common corner are a *fan*, and two fans at
+/// one place would make as many pairs as the product of their sizes, nearly all of which meet in the corner
+/// only. So a triangle that has its corner there, too, finds those triangles of the fan that come near its
+/// opposite side, or with their own opposite side near it, and one more for each group, which stands for the
+/// common corner.
 class PieceTree {
  public:
   /// Writes the corners of an item and returns its group, or a negative number when there is no such item.
@@ -65,6 +72,8 @@ class PieceTree {
 
  private:
   struct Piece;
+  struct Fan;
+  struct Hub;
   struct Node;
   struct Shape;
   struct Split;
@@ -74,6 +83,10 @@ class PieceTree {
   void ChooseOrigin(int nbItems);
   static Split ChooseSplit(const std::vector<Piece>& pieces);
   void BuildChild(Node& node, Poly::TasksManager& tasks) const;
+  std::optional<Hub> FindHub(std::span<const Piece> pieces) const;
+  double GetRadius(const QORPolyBoxf& cell, const QORMathPoint& place) const;
+  Split SplitBesideHub(const QORPolyBoxf& cell, const Hub& hub) const;
+  bool GatherFans(Node& node, const QORPolyBoxf& cell) const;
   bool SplitPolygons(Node& node, const Split& split) const;
   template <class NodeType, class Visit>
   static void ForEachLeaf(NodeType& node, const Shape& shape, QORPolyBoxf box, GroupMask groups, int nbForks,
@@ -111,8 +124,9 @@ class PieceTree::Neighbours {
   void Find(int given, GroupMask groups, Found& found) const;
 
  private:
-  /// The pieces of one leaf, by ascending numbers. Their bounds are stored by fours, for each axis the lower
-  /// and then the negative upper ones.
+  /// The pieces of one leaf: first those outside of its fans with those that stand for a hub, then each fan
+  /// by itself. Each of these sections has ascending numbers and starts with a new four. Bounds are stored by
+  /// fours, for each axis the lower and then the negative upper ones.
   struct Leaf {
     std::size_t firstFour;
     int nbFours;
@@ -120,12 +134,14 @@ class PieceTree::Neighbours {
   /// One piece of a given item; those of each item form a list.
   struct Occurrence {
     int leaf, piece, next;
+    int skippedBegin, skippedEnd;  ///< the fours of its own fan, or else those with lower numbers
   };
   struct PlacedPiece {
     int number = -1, group = 0;
   };
 
   void AddLeaf(const Node& leaf, const std::vector<bool>& isRemoved, std::vector<int>& numberOfItem);
+  void AddSection(std::span<const Piece* const> section, bool isFan, std::span<const int> numberOfItem);
 
   std::vector<int> _items;
   std::vector<Leaf> _leaves;

@@ -5,12 +5,14 @@
 #include <atomic>
 #include <cmath>
 #include <cstring>
+#include <optional>
 #include <type_traits>
 #include <utility>
 
 #include "PolyIndexLoops.h"
 #include "PolyOverlayTrianglePolygon.h"
 #include "PolyTasksManager.h"
+#include "QORPolyMathGeoDistanceUtil.h"
 
 // All boxes and split values are in the tree's own frame. A node's lower child holds what reaches down to its
 // split value or below, the upper child what reaches up to it or above; what lies in the plane is in both.
@@ -59,12 +61,42 @@ bool AreFinite(const QORMathPoint corners[3]) {
   return corners[0].IsFinite() && corners[1].IsFinite() && corners[2].IsFinite();
 }
 
+/// Returns how far the opposite side of a triangle stays away from its corner k.
+double GetReach(const QORMathPoint corners[3], int k) {
+  return std::sqrt(QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(
+      corners[k], {corners[(k + 1) % 3], corners[(k + 2) % 3]}));
+}
+
 }  // namespace
 
 struct PieceTree::Piece {
   QORPolyBoxf box;
   int item;
   int group;
+};
+
+/// Triangles around one common corner, the hub, whose opposite sides all lie far outside of the leaf. If two
+/// of them have more in common than the hub, they also meet out there, in other leaves, where they can be
+/// told apart by their boxes.
+struct PieceTree::Fan {
+  /// They do not come nearer to the hub than so many times the radius of the leaf.
+  static constexpr double LeastReach = 1.1;
+
+  QORMathPoint hub;
+  double radius;           ///< how far the leaf reaches from the hub
+  double reach;            ///< how far its smallest triangle does
+  std::size_t begin, end;  ///< among the pieces of the leaf, where those of each group lie together
+
+  /// Calls `visit(piece)` for the first piece of each group that is still there.
+  template <class Visit>
+  void ForEachFirst(const std::vector<Piece>& pieces, const std::vector<bool>& isRemoved,
+                    const Visit& visit) const;
+};
+
+/// A corner that many triangles have in common, and how far their opposite sides are away from it.
+struct PieceTree::Hub {
+  QORMathPoint point;
+  double reach;
 };
 
 struct PieceTree::Node {
@@ -74,14 +106,45 @@ struct PieceTree::Node {
   std::uint8_t axis = 0;
   bool hasGrown = false;
   std::vector<Piece> pieces;  ///< of a leaf
+  std::vector<Fan> fans;      ///< in the order of their pieces
 };
+
+template <class Visit>
+void PieceTree::Fan::ForEachFirst(const std::vector<Piece>& pieces, const std::vector<bool>& isRemoved,
+                                  const Visit& visit) const {
+  for (std::size_t i = begin; i < end;) {
+    if (isRemoved[pieces[i].item]) {
+      ++i;
+      continue;
+    }
+    visit(pieces[i]);
+    const auto isOfGroup = [group = pieces[i].group](const Piece& piece) { return piece.group == group; };
+    i = std::partition_point(pieces.begin() + i, pieces.begin() + end, isOfGroup) - pieces.begin();
+  }
+}
 
 /// A triangle in the tree's frame, with all that lies within a margin of it.
 struct PieceTree::Shape {
+  const QORMathPoint* given = nullptr;  ///< the corners outside of the frame
+  double distance = 0;                  ///< the margin, likewise
   QORMathPoint corners[3];
   double margin = 0;
   QORPolyBoxf box;
   bool canBeClipped = true;
+
+  /// Returns true if the shape belongs to a fan, or to another one whose hub lies within the distance. What
+  /// it comes near beyond the hub is then found in other leaves.
+  bool IsOfFan(const Fan& fan) const {
+    // Where the shape's opposite side comes near a triangle of the fan, that place lies at least the shape's
+    // reach away from the fan's hub, less two distances: to the place, and between the hubs.
+    const double least = Fan::LeastReach * fan.radius + 3 * distance;
+    if (fan.reach < least) return false;
+    for (int k = 0; k < 3; ++k)
+      if ((given[k] == fan.hub || given[k].SquareDistanceTo(fan.hub) < distance * distance) &&
+          GetReach(given, k) >= least)
+        return true;
+    return false;
+  }
 
   /// Shrinks a box to what the shape has in it; returns false if that is nothing.
   bool Tighten(QORPolyBoxf& part) const {
@@ -154,6 +217,8 @@ PieceTree::~PieceTree() = default;
 
 PieceTree::Shape PieceTree::MakeShape(const QORMathPoint corners[3], double distance) const {
   Shape shape;
+  shape.given = corners;
+  shape.distance = distance;
   for (int k = 0; k < 3; ++k) shape.corners[k] = QORMathPoint() + (corners[k] - _origin) * _scale;
   const QORMathBox box(shape.corners[0], shape.corners[1], shape.corners[2]);
   double largest = 0;
@@ -241,9 +306,111 @@ PieceTree::Split PieceTree::ChooseSplit(const std::vector<Piece>& pieces) {
   return best;
 }
 
+/// Looks for a corner that about half of the pieces have in common. It may be missed.
+std::optional<PieceTree::Hub> PieceTree::FindHub(std::span<const Piece> pieces) const {
+  constexpr std::size_t NbLooks = 8, LeastHits = 4;
+  const auto pieceAt = [&](std::size_t i) -> const Piece& { return pieces[i * pieces.size() / NbLooks]; };
+  // Boxes around one point meet, which seldom holds elsewhere.
+  std::size_t nbMeeting = 0;
+  for (std::size_t i = 0; i < NbLooks; ++i)
+    for (std::size_t j = 0; j < i; ++j) nbMeeting += Meet(pieceAt(i).box, pieceAt(j).box);
+  if (nbMeeting < LeastHits * (LeastHits - 1) / 2) return {};
+
+  QORMathPoint corners[NbLooks][3];
+  for (std::size_t i = 0; i < NbLooks; ++i)
+    if (_source(pieceAt(i).item, corners[i]) < 0) return {};
+  for (std::size_t i = 0; i + LeastHits <= NbLooks; ++i)
+    for (const QORMathPoint& hub : corners[i]) {
+      std::vector<double> reaches;
+      for (const auto& triangle : corners)
+        if (const auto k = std::find(triangle, triangle + 3, hub) - triangle; k < 3)
+          reaches.push_back(GetReach(triangle, static_cast<int>(k)));
+      if (reaches.size() < LeastHits) continue;
+      std::ranges::sort(reaches);
+      return Hub{hub, reaches[reaches.size() / 4]};
+    }
+  return {};
+}
+
+/// Returns how far a node reaches from a place.
+double PieceTree::GetRadius(const QORPolyBoxf& cell, const QORMathPoint& place) const {
+  const QORMathPoint centre = QORMathPoint() + (place - _origin) * _scale;
+  QORMathVector farthest;
+  for (int axis = 0; axis < 3; ++axis)
+    farthest[axis] = std::max(centre[axis] - cell.low[axis], cell.high[axis] - centre[axis]);
+  return farthest.Norm() / _scale;
+}
+
+/// Cuts off what lies far from a hub, seen from the reach of its triangles. The share of the split is 0 if
+/// there is nothing of that kind, or nothing else.
+PieceTree::Split PieceTree::SplitBesideHub(const QORPolyBoxf& cell, const Hub& hub) const {
+  // What is left reaches at most 0.65 times as far as the triangles, so that these can form a fan there.
+  constexpr double Near = 1.0 / 4, Far = 1.5 * Near;
+  const QORMathPoint centre = QORMathPoint() + (hub.point - _origin) * _scale;
+  const double reach = hub.reach * _scale;
+  Split split;
+  split.cell = cell;
+  double farthest = Far * reach;
+  for (int axis = 0; axis < 3; ++axis) {
+    const double below = centre[axis] - cell.low[axis], above = cell.high[axis] - centre[axis];
+    if (std::min(below, above) < -Near / 2 * reach) return {};  // It has been cut off.
+    const auto value = static_cast<float>(centre[axis] + (above > below ? Near : -Near) * reach);
+    const bool partsFloats = cell.low[axis] < value && value < cell.high[axis];
+    if (std::max(below, above) <= farthest || !partsFloats) continue;
+    farthest = std::max(below, above);
+    split.axis = axis;
+    split.value = value;
+    split.share = 1;
+  }
+  return split;
+}
+
+/// Makes a node a leaf if nearly all of it belongs to fans.
+bool PieceTree::GatherFans(Node& node, const QORPolyBoxf& cell) const {
+  std::vector<Piece> pieces = node.pieces;
+  std::vector<Fan> fans;
+  std::size_t nbOthers = pieces.size();
+  while (nbOthers >= 2 * LeafSize) {
+    const std::optional<Hub> hub = FindHub(std::span(pieces).first(nbOthers));
+    if (!hub) return false;
+    const double radius = GetRadius(cell, hub->point), leastReach = Fan::LeastReach * radius;
+    if (hub->reach < leastReach) return false;
+    double fanReach = HUGE_VAL;
+    const auto isOutside = [&](const Piece& piece) {
+      QORMathPoint corners[3];
+      if (_source(piece.item, corners) < 0) return true;
+      const auto k = std::find(corners, corners + 3, hub->point) - corners;
+      const double reach = k == 3 ? 0 : GetReach(corners, static_cast<int>(k));
+      if (reach < leastReach) return true;
+      fanReach = std::min(fanReach, reach);
+      return false;
+    };
+    const auto end = pieces.begin() + nbOthers, begin = std::stable_partition(pieces.begin(), end, isOutside);
+    if (end - begin < std::ptrdiff_t{LeafSize}) return false;
+    std::stable_sort(begin, end, [](const Piece& a, const Piece& b) { return a.group < b.group; });
+    const std::size_t first = begin - pieces.begin();
+    fans.insert(fans.begin(), {hub->point, radius, fanReach, first, nbOthers});
+    nbOthers = first;
+  }
+  node.pieces = std::move(pieces);
+  node.fans = std::move(fans);
+  return true;
+}
+
 void PieceTree::BuildChild(Node& node, Poly::TasksManager& tasks) const {
   const std::size_t size = node.pieces.size();
-  const Split split = size < 2 * LeafSize ? Split() : ChooseSplit(node.pieces);
+  node.fans.clear();
+  Split split;
+  if (size >= 2 * LeafSize) {
+    // Around a hub no place parts the triangles, so that the ordinary split would find none.
+    if (const std::optional<Hub> hub = FindHub(node.pieces)) {
+      QORPolyBoxf cell = node.pieces[0].box;
+      for (const Piece& piece : node.pieces) cell.AddInside(piece.box);
+      split = SplitBesideHub(cell, *hub);
+      if (split.share == 0 && GatherFans(node, cell)) return;
+    }
+    if (split.share == 0) split = ChooseSplit(node.pieces);
+  }
   if (split.share < LeastShare || split.share * size < LeafSize || !SplitPolygons(node, split)) {
     if (node.pieces.capacity() > 4 * size) node.pieces.shrink_to_fit();
     return;
@@ -269,7 +436,8 @@ bool PieceTree::SplitPolygons(Node& node, const Split& split) const {
     nbOnlyLower += piece.box.high[axis] < split.value;
     nbOnlyUpper += piece.box.low[axis] > split.value;
   }
-  if (std::min(nbOnlyLower, nbOnlyUpper) < 0.5 * LeastShare * node.pieces.size()) return false;
+  if (split.share < 1 && std::min(nbOnlyLower, nbOnlyUpper) < 0.5 * LeastShare * node.pieces.size())
+    return false;
 
   node.axis = static_cast<std::uint8_t>(axis);
   node.split = split.value;
@@ -336,7 +504,9 @@ HRESULT PieceTree::Append() {
   _isRemoved.push_back(group < 0 || !AreFinite(corners));
   if (_isRemoved.back()) return E_FAIL;
   const Shape shape = MakeShape(corners, 0);
-  ForEachLeaf(*_root, shape, shape.box, MaskOfGroup(group), 0, [&](Node& leaf, const QORPolyBoxf& box) {
+  ForEachLeaf(*_root, shape, shape.box, MaskOfGroup(group), 0, [&](Node& leaf, QORPolyBoxf box) {
+    // The way down has clipped it only after some forks, and pieces that are too large would never be parted.
+    if (box != shape.box && !shape.Tighten(box)) return;
     leaf.pieces.push_back({box, item, group});
     if (!std::exchange(leaf.hasGrown, true)) _grownLeaves.push_back(&leaf);
   });
@@ -368,11 +538,19 @@ void PieceTree::Find(const Shape& shape, GroupMask groups, Found& found) const {
     const QORPolyBoxf reach = box;
     int* const hits = found.hits.data();
     std::size_t count = nbHits;
-    for (const Piece& piece : leaf.pieces) {
+    const auto look = [&](const Piece& piece) {
       hits[count] = piece.item;
       const bool isWanted = (MaskOfGroup(piece.group) & groups) != 0;
       count += Meet(piece.box, reach) & isWanted;
+    };
+    auto next = leaf.pieces.begin();
+    for (const Fan& fan : leaf.fans) {
+      if (!shape.IsOfFan(fan)) continue;
+      std::for_each(next, leaf.pieces.begin() + fan.begin, look);
+      fan.ForEachFirst(leaf.pieces, _isRemoved, look);
+      next = leaf.pieces.begin() + fan.end;
     }
+    std::for_each(next, leaf.pieces.end(), look);
     nbHits = count;
   });
   for (std::size_t i = 0; i < nbHits; ++i) {
@@ -429,7 +607,7 @@ PieceTree::Neighbours::Neighbours(const PieceTree& tree, std::span<const int> it
       pending.insert(pending.end(), {&node->children[1], &node->children[0]});
     } else if (std::any_of(node->pieces.begin(), node->pieces.end(), isGiven)) {
       leaves.push_back(node);
-      nbPieces += (node->pieces.size() + Width - 1) / Width * Width;
+      nbPieces += (node->pieces.size() + Width - 1) / Width * Width + node->fans.size() * Width;
     }
   }
   _leaves.reserve(leaves.size());
@@ -440,29 +618,50 @@ PieceTree::Neighbours::Neighbours(const PieceTree& tree, std::span<const int> it
 
 void PieceTree::Neighbours::AddLeaf(const Node& leaf, const std::vector<bool>& isRemoved,
                                     std::vector<int>& numberOfItem) {
-  std::vector<const Piece*> pieces;
-  for (const Piece& piece : leaf.pieces) {
-    if (isRemoved[piece.item]) continue;
-    pieces.push_back(&piece);
-    if (int& number = numberOfItem[piece.item]; number < 0) {
-      number = static_cast<int>(_items.size());
-      _items.push_back(piece.item);
-    }
+  std::vector<std::vector<const Piece*>> sections(1 + leaf.fans.size());
+  const auto addPieces = [&](std::size_t begin, std::size_t end, std::size_t section) {
+    for (std::size_t i = begin; i < end; ++i)
+      if (!isRemoved[leaf.pieces[i].item]) sections[section].push_back(&leaf.pieces[i]);
+  };
+  std::size_t next = 0;
+  for (std::size_t i = 0; i < leaf.fans.size(); ++i) {
+    const Fan& fan = leaf.fans[i];
+    addPieces(next, fan.begin, 0);
+    addPieces(fan.begin, fan.end, i + 1);
+    fan.ForEachFirst(leaf.pieces, isRemoved, [&](const Piece& piece) { sections[0].push_back(&piece); });
+    next = fan.end;
   }
-  std::sort(pieces.begin(), pieces.end(),
-            [&](const Piece* a, const Piece* b) { return numberOfItem[a->item] < numberOfItem[b->item]; });
+  addPieces(next, leaf.pieces.size(), 0);
 
+  const std::size_t firstFour = _pieces.size() / Width;
+  _leaves.push_back({firstFour, 0});
+  for (std::vector<const Piece*>& section : sections) {
+    for (const Piece* piece : section)
+      if (int& number = numberOfItem[piece->item]; number < 0) {
+        number = static_cast<int>(_items.size());
+        _items.push_back(piece->item);
+      }
+    std::ranges::sort(section, {}, [&](const Piece* piece) { return numberOfItem[piece->item]; });
+    AddSection(section, &section != &sections[0], numberOfItem);
+  }
+  _leaves.back().nbFours = static_cast<int>(_pieces.size() / Width - firstFour);
+}
+
+void PieceTree::Neighbours::AddSection(std::span<const Piece* const> section, bool isFan,
+                                       std::span<const int> numberOfItem) {
   const std::size_t firstPiece = _pieces.size(), firstBound = _bounds.size();
-  const std::size_t nbFours = (pieces.size() + Width - 1) / Width;
+  const std::size_t nbFours = (section.size() + Width - 1) / Width;
+  const int firstFour = static_cast<int>(firstPiece / Width - _leaves.back().firstFour);
   _pieces.resize(firstPiece + nbFours * Width);
   // Places beyond the last piece stay infinitely far away.
   _bounds.resize(firstBound + nbFours * Width * NbBounds, HUGE_VALF);
-  for (std::size_t i = 0; i < pieces.size(); ++i) {
-    const Piece& piece = *pieces[i];
-    const int number = numberOfItem[piece.item];
+  for (std::size_t i = 0; i < section.size(); ++i) {
+    const Piece& piece = *section[i];
+    const int number = numberOfItem[piece.item], four = firstFour + static_cast<int>(i / Width);
     if (number < std::ssize(_lastOccurrence)) {
-      _occurrences.push_back(
-          {static_cast<int>(_leaves.size()), static_cast<int>(i), _lastOccurrence[number]});
+      _occurrences.push_back({static_cast<int>(_leaves.size()) - 1,
+                              four * Width + static_cast<int>(i % Width), _lastOccurrence[number], firstFour,
+                              isFan ? firstFour + static_cast<int>(nbFours) : four});
       _lastOccurrence[number] = static_cast<int>(_occurrences.size()) - 1;
     }
     _pieces[firstPiece + i] = {number, piece.group};
@@ -472,22 +671,24 @@ void PieceTree::Neighbours::AddLeaf(const Node& leaf, const std::vector<bool>& i
       bounds[(2 * axis + 1) * Width] = -piece.box.high[axis];
     }
   }
-  _leaves.push_back({firstPiece / Width, static_cast<int>(nbFours)});
 }
 
 void PieceTree::Neighbours::Find(int given, GroupMask groups, Found& found) const {
   found.numbers.clear();
   found.foundFor.resize(_items.size(), -1);
   for (int k = _lastOccurrence[given]; k >= 0; k = _occurrences[k].next) {
-    const Leaf& leaf = _leaves[_occurrences[k].leaf];
-    const int own = _occurrences[k].piece;
+    const Occurrence& occurrence = _occurrences[k];
+    const Leaf& leaf = _leaves[occurrence.leaf];
+    const int own = occurrence.piece;
     const PlacedPiece* pieces = &_pieces[leaf.firstFour * Width];
     const float* bounds = &_bounds[leaf.firstFour * Width * NbBounds];
     // Two boxes meet if no bound of the one is above the negative of the opposite bound of the other one.
     float limits[NbBounds];
     for (int i = 0; i < NbBounds; ++i)
       limits[i] = -bounds[(own / Width * NbBounds + (i ^ 1)) * Width + own % Width];
-    for (int four = own / Width; four < leaf.nbFours; ++four) {
+    for (int four = 0; four < leaf.nbFours; ++four) {
+      if (four == occurrence.skippedBegin) four = occurrence.skippedEnd;
+      if (four == leaf.nbFours) break;
       const float* const ofFour = bounds + four * Width * NbBounds;
       auto meet = LoadFour(ofFour) <= limits[0];
       for (int i = 1; i < NbBounds; ++i) meet &= LoadFour(ofFour + i * Width) <= limits[i];
