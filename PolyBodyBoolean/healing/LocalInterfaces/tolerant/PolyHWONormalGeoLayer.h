@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <memory>
+#include <shared_mutex>
 
 #include "PolyHWOTriangleOffsetTetrahedra.h"
 #include "PolyOverlayKeySet.h"
@@ -16,7 +18,7 @@ HRESULT GetTipPositionAndNormal(const QORPolyBodyOverlay& overlay, const PolyOve
 /// has a say: the fan around the tip to which it belongs. Where that fan ends in a border, the corner first
 /// moves outwards within the surface, so that the offsets of two sheets close the gap between them.
 ///
-/// Nothing is stored, so it follows all edits, and any number of threads may ask.
+/// Any number of threads may ask, as long as nobody edits the overlay. After an edit make a new layer.
 class NormalGeoLayer {
  public:
   explicit NormalGeoLayer(const QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
@@ -29,8 +31,22 @@ class NormalGeoLayer {
                             double distance, QORMathPoint& position, QORMathVector& normal) const;
 
  private:
+  /// What the triangles of one fan have in common.
+  struct Offset {
+    QORMathVector normal;
+    QORMathVector outwards;  ///< for each unit of distance
+  };
+  /// The offsets of larger fans are kept, so that these are walked once and not for each of their triangles.
+  static constexpr std::size_t LeastLargeFan = 32;
+
+  bool FindOffset(const PolyOverlay::Tip& tip, const PolyOverlay::Triangle& triangle, Offset& offset) const;
+  bool ComputeOffset(const PolyOverlay::Tip& tip, const PolyOverlay::Triangle& triangle,
+                     Offset& offset) const;
+
   const QORPolyBodyOverlay& _overlay;
   bool _isUpdated = false;
+  mutable std::shared_mutex _mutex;
+  mutable std::map<std::pair<PolyOverlay::Tip, PolyOverlay::Triangle>, Offset> _inLargeFans;
 };
 
 }  // namespace Poly::HWO

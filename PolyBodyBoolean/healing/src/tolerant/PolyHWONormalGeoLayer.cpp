@@ -33,6 +33,7 @@ struct Blade {
   Tip ends[2];              ///< the references of its other corners, in the order in which the fan turns
   QORMathVector spokes[2];  ///< from the tip to these
   bool isInFan = false;
+  bool isTurned = false;  ///< against the triangle itself
 
   QORMathVector GetNormal() const { return (spokes[0] ^ spokes[1]).Normalized(); }
   double GetAngle() const { return std::atan2((spokes[0] ^ spokes[1]).Norm(), spokes[0] * spokes[1]); }
@@ -118,6 +119,7 @@ const Blade* GrowFan(const BladeEnds& ends, const Blade* last, int side) {
     if (next->ends[side] == last->ends[side]) {
       std::swap(next->ends[0], next->ends[1]);
       std::swap(next->spokes[0], next->spokes[1]);
+      next->isTurned = !next->isTurned;
     }
     last = next;
   }
@@ -152,6 +154,7 @@ std::shared_ptr<NormalGeoLayer> NormalGeoLayer::Create(QORPolyBodyOverlay& overl
 
 HRESULT NormalGeoLayer::Update(QORPolyBodyOverlay& overlay, const KeySet<Tip>& tips) {
   _isUpdated = true;
+  _inLargeFans.clear();
   for (const Tip& tip : tips) UpdateTipNormals(overlay, tip);
   return S_OK;
 }
@@ -159,19 +162,44 @@ HRESULT NormalGeoLayer::Update(QORPolyBodyOverlay& overlay, const KeySet<Tip>& t
 HRESULT NormalGeoLayer::GetOffsetPosition(const PolyOverlay::Triangle& triangle, const Tip& tip,
                                           double distance, QORMathPoint& position,
                                           QORMathVector& normal) const {
-  Blades blades = GetBlades(_overlay, CoTipIterator(_overlay, tip));
   const PolyOverlay::Triangle reference = GetPermanentRefKey(_overlay, triangle);
+  Offset offset;
+  if (!FindOffset(tip, reference, offset) && !ComputeOffset(tip, reference, offset))
+    return GetTipPositionAndNormal(_overlay, tip, position, normal);
+  normal = offset.normal;
+  const HRESULT code = GetTipPosition(_overlay, tip, position);
+  if (!_isUpdated) position = position + offset.outwards * distance;
+  return code;
+}
+
+bool NormalGeoLayer::FindOffset(const Tip& tip, const PolyOverlay::Triangle& triangle, Offset& offset) const {
+  const std::shared_lock lock(_mutex);
+  const auto found = _inLargeFans.find({tip, triangle});
+  if (found == _inLargeFans.end()) return false;
+  offset = found->second;
+  return true;
+}
+
+/// Returns false if the triangle is not in play at the tip.
+bool NormalGeoLayer::ComputeOffset(const Tip& tip, const PolyOverlay::Triangle& triangle,
+                                   Offset& offset) const {
+  Blades blades = GetBlades(_overlay, CoTipIterator(_overlay, tip));
   Blade* const start =
-      std::find_if(blades.begin(), blades.end(), [&](const Blade& blade) { return blade.key == reference; });
-  if (start == blades.end()) return GetTipPositionAndNormal(_overlay, tip, position, normal);
+      std::find_if(blades.begin(), blades.end(), [&](const Blade& blade) { return blade.key == triangle; });
+  if (start == blades.end()) return false;
 
   start->isInFan = true;
   const BladeEnds ends(blades);
   const Blade* const borders[2] = {GrowFan(ends, start, 0), GrowFan(ends, start, 1)};
-  normal = GetMitredNormal(blades);
-  const HRESULT code = GetTipPosition(_overlay, tip, position);
-  if (!_isUpdated) position = position + GetOutwardMove(borders, normal) * distance;
-  return code;
+  offset.normal = GetMitredNormal(blades);
+  offset.outwards = GetOutwardMove(borders, offset.normal);
+
+  if (blades.size() < LeastLargeFan) return true;
+  const std::unique_lock lock(_mutex);
+  for (const Blade& blade : blades)
+    if (blade.isInFan)
+      _inLargeFans[{tip, blade.key}] = {blade.isTurned ? -offset.normal : offset.normal, offset.outwards};
+  return true;
 }
 
 }  // namespace Poly::HWO
