@@ -140,7 +140,7 @@ void FaceMeshObserver::RetireCollapsingTriangle(int triangle, const int corners[
 HRESULT FaceMeshObserver::ReactToMergeVertices(int kept, int removed) {
   for (const int apex : _apexes)
     if (const QORPolyOverlayBar* const bar = _face.GetBar(apex, kept);
-        bar && bar->cell == &_face && CountTriangles(*bar) == 0)
+        bar && bar->cell == &_face && CountTriangles(_face, kept, apex) == 0)
       RetireBar(apex, kept);
   _apexes.clear();
   _kept = _removed = 0;

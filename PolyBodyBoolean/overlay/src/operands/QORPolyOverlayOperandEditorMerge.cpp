@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <map>
+#include <vector>
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCommonSupports.h"
@@ -92,7 +93,16 @@ HRESULT RemoveBareVertices(const FaceMerge& merge) {
   QORPolyMeshImpl& mesh = *merge.face->mesh;
   HRESULT result = mesh.IsVertex(merge.removed) ? mesh.RemoveVertex(merge.removed) : S_OK;
   QORRawCollint triangles;
-  for (const int vertex : merge.neighbors)
+  // Those that still share a triangle with the kept vertex need no look at all of theirs, which may be
+  // thousands.
+  std::vector<int> others(merge.neighbors.begin(), merge.neighbors.end());
+  mesh.GetTriangleNeighborsOfVertex(merge.kept, triangles);
+  for (const int triangle : triangles) {
+    int corners[3];
+    mesh.GetTriangle(triangle, corners);
+    std::erase_if(others, [&](int vertex) { return std::count(corners, corners + 3, vertex) > 0; });
+  }
+  for (const int vertex : others)
     if (vertex != merge.kept && !merge.face->vertexCells->Find(vertex) &&
         SUCCEEDED(mesh.GetTriangleNeighborsOfVertex(vertex, triangles)) && triangles.IsEmpty())
       result = FirstFailure(result, mesh.RemoveVertex(vertex));
