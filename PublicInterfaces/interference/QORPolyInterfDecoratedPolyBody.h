@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "PolyMap.h"
+#include "PolyPointMap.h"
 #include "QORBVHTree.h"
 #include "QORIDecoPBIterator.h"
 #include "QORMathTransformation.h"
@@ -130,5 +130,6 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
   bool _hasPermanentNormals = false;
   Poly::Map<const QORBVHNodeConst*, std::unique_ptr<QORPolyInterferenceDecoratedSurface>> _surfaces;
   Poly::Map<std::pair<const QORIPolySurface*, int>, std::shared_ptr<NormalCluster>> _clusters;
-  Poly::Set<const QORPolyCell*> _clusteredCells;  ///< the faces and vertices that have had their turn
+  Poly::PointMap<QORMathVector> _bisectedNormals;  ///< in the body's own frame, by position
+  Poly::Set<const QORPolyCell*> _clusteredCells;   ///< the faces and vertices that have had their turn
 };

@@ -19,14 +19,14 @@ QORMathVector GetGivenNormal(const QORIPolyMesh& mesh, int vertex) {
   return normal.Normalized();
 }
 
-/// The accurate normal in the world, by all triangles at a point of the body's own frame.
+/// The accurate normal by all triangles at a point, both in the body's own frame.
 QORMathVector BisectAllFaces(const QORPolyInterfDecoratedPolyBody& body, const QORMathPoint& point) {
   std::vector<QORMathVector> normals;
   ForEachTriangleAt(body.GetCorrespondingNode(), point, [&](const TriangleAtPoint& triangle) {
     const QORMathVector given = GetGivenNormal(triangle.mesh, triangle.vertex);
     AddToCluster(given == QORMathVector() ? GetUnitNormal(triangle.corners) : given, normals);
   });
-  return body.PlaceNormal(Bisect(normals));
+  return Bisect(normals);
 }
 
 }  // namespace
@@ -130,8 +130,13 @@ void QORPolyInterferenceDecoratedMesh::GetVertexNormal(int index, QORMathVector&
 void QORPolyInterferenceDecoratedMesh::GetVertexInterfNormal(int index, QORMathVector& normal) {
   PositionSurface();
   std::optional<QORMathVector>& accurate = _vertices[index].accurateNormal;
-  if (!accurate && GetBody().HasPermanentAccurateNormals())
-    accurate = BisectAllFaces(GetBody(), GetVertexOriginCoordinate(index));
+  if (!accurate && GetBody().HasPermanentAccurateNormals()) {
+    // Leaves share their vertices, and the middle of a fan is in all of its leaves.
+    const QORMathPoint point = GetVertexOriginCoordinate(index);
+    auto& known = GetBody()._bisectedNormals;
+    if (!known.Contains(point)) known.Insert(point, BisectAllFaces(GetBody(), point));
+    accurate = GetBody().PlaceNormal(*known.Find(point));
+  }
   if (accurate)
     normal = *accurate;
   else
@@ -151,7 +156,7 @@ void QORPolyInterferenceDecoratedMesh::ComputeInterferenceNormal(
       // The normal of one triangle would pull a corner of a part away from that side alone.
       QORMathPoint point;
       mesh.GetVertexPosition(vertex->originIndex, point);
-      normal = BisectAllFaces(body, point);
+      normal = body.PlaceNormal(BisectAllFaces(body, point));
       return;
     }
     const QORPolyInterfDecoratedPolyBody::NormalCluster* cluster = nullptr;

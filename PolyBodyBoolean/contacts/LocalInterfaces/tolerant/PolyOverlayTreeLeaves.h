@@ -1,9 +1,13 @@
 #pragma once
 
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
+#include "PolyHubView.h"
 #include "PolyOverlayRecords.h"
+#include "PolyPointMap.h"
+#include "PolySet.h"
 #include "QORMathBox.h"
 
 class QORBVHNodeConst;
@@ -21,6 +25,8 @@ class TreeLeaves {
   struct Leaf {
     std::vector<Item> items;
     QORMathBox box;
+    std::optional<Poly::HubView> hub;  ///< if the triangles go around one
+    bool isFirstAtHub = false;         ///< of the leaves that were read
   };
 
   /// The operand is needed only for the tree of a body.
@@ -36,6 +42,7 @@ class TreeLeaves {
 
   const QORPolyOverlayOperand* _operand;
   std::unordered_map<const QORBVHNodeConst*, Leaf> _leaves;
+  Poly::Set<QORMathPoint, Poly::PointComparator> _hubs;
   std::unordered_map<unsigned, std::unordered_map<int, int>>
       _numbers;  ///< by face, for those that were numbered anew
 };

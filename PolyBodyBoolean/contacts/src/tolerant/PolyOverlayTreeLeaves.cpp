@@ -21,13 +21,19 @@ const TreeLeaves::Leaf& TreeLeaves::Read(const QORBVHNodeConst& node, const QORP
   if (!isNew) return leaf;
   const bool isRenumbered =
       !CellBVHAttribute::Get(node) && face.operand->GetFormerVertices(*face.GetPolyFace());
+  std::vector<Poly::HubView::Triangle> triangles;
   for (const QORBVHItem& item : node.GetTree().GetItems(node)) {
     const int triangle = isRenumbered ? Renumber(face, item.number) : item.number;
-    QORMathPoint a, b, c;
-    if (FAILED(face.mesh->GetTrianglePoints(triangle, a, b, c))) continue;
+    auto& [a, b, c] = triangles.emplace_back();
+    if (FAILED(face.mesh->GetTrianglePoints(triangle, a, b, c))) {
+      triangles.pop_back();
+      continue;
+    }
     leaf.items.push_back({triangle, QORMathBox(a, b, c)});
-    for (const QORMathPoint& corner : {a, b, c}) leaf.box.AddInside(corner);
+    leaf.box.AddInside(leaf.items.back().box);
   }
+  leaf.hub = Poly::HubView::Create(triangles);
+  leaf.isFirstAtHub = leaf.hub && _hubs.Insert(leaf.hub->GetHub()) == S_OK;
   return leaf;
 }
 
