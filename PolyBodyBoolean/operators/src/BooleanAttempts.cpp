@@ -88,13 +88,9 @@ unsigned GetError(Refusal refusal) {
 
 std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const AttemptReport> made) {
   const bool isTolerant = asked.DoTolerant();
-  // The passes also remove vertices that the shape does not need, from that level on.
-  const bool decimates =
-      !asked.DoDisableDecimation() && asked.IsOverlayChangeActive(OverlayLevel::Decimation8);
-  const bool startsExactly = !isTolerant && !asked.DoGriddedArithmetic() && !decimates;
-  std::optional<Way> way = startsExactly                     ? Way::BetweenOperands
-                           : asked.DoIterativeConstruction() ? Way::InPasses
-                                                             : Way::InOneRun;
+  std::optional<Way> way = !isTolerant && !asked.DoGriddedArithmetic() ? Way::BetweenOperands
+                           : asked.DoIterativeConstruction()           ? Way::InPasses
+                                                                       : Way::InOneRun;
   BooleanAttempt next;
   double rounding = 0;
   const auto nbRepeats = std::ranges::count(made, Refusal::Wall, &AttemptReport::refusal);

@@ -17,6 +17,7 @@
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayNarrowCracks.h"
+#include "PolyOverlayPassSteps.h"
 #include "PolyOverlaySolidWalls.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
@@ -335,6 +336,9 @@ HRESULT QORPolyBodyOverlayBuilder::CutExactly() {
                : conformity.Run();
   }
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
+  // The last attempt has to cope with operands that nobody can simplify safely.
+  if (SUCCEEDED(code) && _attempt.way == BooleanAttempt::BetweenOperands)
+    code = RemoveNeedlessVertices(*_overlay, GetBoxScale(*_overlay));
   if (FAILED(code)) return code;
   return mayGoOn(1) ? S_OK : E_ABORT;
 }

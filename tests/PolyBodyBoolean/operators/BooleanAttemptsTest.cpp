@@ -14,7 +14,7 @@ using Way = BooleanAttempt::Way;
 
 TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   constexpr double Tolerance = 0.1;
-  enum Request { Exact, Decimated, Gridded, Tolerant, InOneRun, Unfiltered };
+  enum Request { Exact, Gridded, Tolerant, InOneRun, Unfiltered };
   const struct {
     Request request;
     Refusal first, others;
@@ -27,10 +27,6 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       {Exact, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::OnExactPoints}},
       {Exact, Refusal::Stopped, Refusal::None, {Way::BetweenOperands}},
       {Exact, Refusal::Operands, Refusal::None, {Way::BetweenOperands}},
-      {Decimated,
-       Refusal::Passes,
-       Refusal::Numbers,
-       {Way::InPasses, Way::WithinRounding, Way::OnExactPoints}},
       {Gridded, Refusal::Passes, Refusal::None, {Way::InPasses}},
       {Unfiltered, Refusal::Passes, Refusal::None, {Way::InPasses}},
       {Tolerant,
@@ -54,8 +50,6 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
     asked.SetDoTolerant(request >= Tolerant);
     asked.SetOverlayingTolerance(request >= Tolerant ? Tolerance : 0);
     asked.SetDoGriddedArithmetic(request == Gridded);
-    if (request == Decimated)
-      asked.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
     asked.SetDisableIterativeOverlay(request == InOneRun);
     asked.SetDoFiltering(request != Unfiltered);
     std::vector<AttemptReport> made;

@@ -46,6 +46,9 @@ void ForgetSettledPoints(const ContactCondition& pass, const Poly::Overlay::Elem
 /// Makes all points take their positions from their sides again, which may have moved.
 void ResetPointPositions(QORPolyBodyOverlay& overlay);
 
+/// Removes the new vertices that the shape does not need, from the level on that brought this. S_FALSE below.
+HRESULT RemoveNeedlessVertices(QORPolyBodyOverlay& overlay, double resolution);
+
 /// The indices of the operands, by ascending number of triangles and then by index.
 std::vector<int> SortOperandsBySize(const QORPolyBodyOverlay& overlay);
 

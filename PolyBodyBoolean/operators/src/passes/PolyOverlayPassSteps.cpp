@@ -27,6 +27,7 @@
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyOverlayTipKDTree.h"
 #include "QORPolyOverlayTriangulatorN.h"
 #include "QORPolyOverlayTriangulatorPostProcess.h"
@@ -282,6 +283,15 @@ void ResetPointPositions(QORPolyBodyOverlay& overlay) {
     point->flags &= ~QORPolyOverlayPoint::OwnPosition;
     point->position = {};
   }
+}
+
+HRESULT RemoveNeedlessVertices(QORPolyBodyOverlay& overlay, double resolution) {
+  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+  if (!options.IsOverlayChangeActive(OverlayLevel::Decimation8) || options.DoDisableDecimation())
+    return S_FALSE;
+  constexpr double ShareOfResolution = 0.1;
+  const double tolerance = ShareOfResolution * resolution;
+  return QORPolyOverlayQMDecimator(overlay, tolerance, tolerance).Run();
 }
 
 std::vector<int> SortOperandsBySize(const QORPolyBodyOverlay& overlay) {

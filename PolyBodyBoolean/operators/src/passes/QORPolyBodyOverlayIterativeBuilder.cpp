@@ -28,7 +28,6 @@
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayDebug.h"
-#include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyOverlayVertex.h"
 #include "QORProgressCallback.h"
 
@@ -285,10 +284,5 @@ HRESULT Builder::RegularizeAndMergeTips(bool isStalling) {
 }
 
 HRESULT Builder::Decimate() {
-  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  if (!options.IsOverlayChangeActive(OverlayLevel::Decimation8) || options.DoDisableDecimation())
-    return S_FALSE;
-  constexpr double ShareOfResolution = 0.1;
-  const double tolerance = ShareOfResolution * GetResolutionOrDefault(MakeCondition());
-  return QORPolyOverlayQMDecimator(_overlay, tolerance, tolerance).Run();
+  return RemoveNeedlessVertices(_overlay, GetResolutionOrDefault(MakeCondition()));
 }
