@@ -15,8 +15,9 @@
 
 namespace {
 
-/// `WithoutOverlay` is the way of SwitchOffQORPolyBodyOverlay.
-enum Road { ExactBoolean, Passes, ExactConformity, WithoutOverlay };
+/// `ExactPoints` is the first attempt of an operator without a tolerance, `Passes` the second one, and
+/// `WithoutOverlay` the way of SwitchOffQORPolyBodyOverlay.
+enum Road { ExactBoolean, Passes, ExactPoints, WithoutOverlay };
 
 /// Returns null after a failure.
 zul::SharedPtr<QORPolyBody> Combine(Road road, QORPolyBoolean::BooleanOperation operation,
@@ -28,7 +29,8 @@ zul::SharedPtr<QORPolyBody> Combine(Road road, QORPolyBoolean::BooleanOperation 
     QORPolyBodyBooleanImpl boolean;
     boolean.AddOperand(first, nullptr, 0);
     boolean.AddOperand(second, nullptr, 1);
-    if (SUCCEEDED(road == Passes ? boolean.Run() : boolean.RunExactConformity()))
+    if (SUCCEEDED(road == Passes ? boolean.Run()
+                                 : boolean.RunExactConformity(PolyOverlay::BooleanAttempt::BetweenOperands)))
       boolean.GetResult(result, nullptr, operation);
   }
   return zul::SharedPtr<QORPolyBody>::Attach(result);
@@ -50,14 +52,14 @@ void Unite(benchmark::State& state, const test::Soup& a, const test::Soup& b) {
             : !!Combine(road, QORPolyBoolean::eBooleanUnion, *first, *second);
     if (!isDone) return state.SkipWithError("refused");
   }
-  state.SetLabel(std::array{"exact boolean", "passes", "exact conformity", "without overlay"}[road]);
+  state.SetLabel(std::array{"exact boolean", "passes", "exact points", "without overlay"}[road]);
   state.counters["in"] = static_cast<double>(a.triangles.size() + b.triangles.size());
 }
 
 template <int... Sizes>
 void Over(benchmark::internal::Benchmark* benchmark) {
   benchmark->ArgNames({"n", "road", "threads"})
-      ->ArgsProduct({{Sizes...}, {ExactBoolean, Passes, ExactConformity, WithoutOverlay}, {0, 1}});
+      ->ArgsProduct({{Sizes...}, {ExactBoolean, Passes, ExactPoints, WithoutOverlay}, {0, 1}});
   benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->MeasureProcessCPUTime();
 }
 
@@ -110,7 +112,7 @@ void Chain(benchmark::State& state) {
 }
 BENCHMARK(Chain)
     ->ArgNames({"n", "road", "threads"})
-    ->ArgsProduct({{16, 64}, {Passes, WithoutOverlay}, {0, 1}})
+    ->ArgsProduct({{16, 64}, {Passes, ExactPoints, WithoutOverlay}, {0, 1}})
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime()
     ->MeasureProcessCPUTime();

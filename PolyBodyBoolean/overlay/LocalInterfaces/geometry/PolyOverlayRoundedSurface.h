@@ -16,7 +16,8 @@ namespace PolyOverlay {
 /// nobody searches them.
 class RoundedSurface {
  public:
-  void Add(QORPolyOverlayFace& face, int triangle);
+  /// A triangle that the face does not have adds nothing.
+  void Add(const QORPolyOverlayFace& face, int triangle);
   /// Returns true if a triangle with a rounded corner meets another one elsewhere than in corners and edges
   /// that they share, or has lost its area.
   bool DoesCrossItself(Poly::ThreadMode mode) const;

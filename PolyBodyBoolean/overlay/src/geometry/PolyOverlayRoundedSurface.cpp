@@ -15,11 +15,12 @@ namespace PolyOverlay {
 
 using Poly::MeshArrangement::MeshAccess;
 
-void RoundedSurface::Add(QORPolyOverlayFace& face, int triangle) {
+void RoundedSurface::Add(const QORPolyOverlayFace& face, int triangle) {
   int vertices[3];
   Corners corners;
-  Poly::ThrowIfFailed(face.mesh->GetTriangle(triangle, vertices));
-  Poly::ThrowIfFailed(face.mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]));
+  if (FAILED(face.mesh->GetTriangle(triangle, vertices)) ||
+      FAILED(face.mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2])))
+    return;
   const bool isRounded =
       face.exact && std::ranges::any_of(vertices, [&](int vertex) { return face.exact->Find(vertex); });
   (isRounded ? _rounded : _exact).push_back(corners);
