@@ -139,7 +139,7 @@ void Run(Arguments& arguments) {
   if (!solid.body) throw std::runtime_error("no closed solid could be made of " + arguments[0]);
   WriteMesh(arguments[1], solid.mesh);
   std::printf("%d volumes and %d faces\n", solid.body->GetNbVolumes(), solid.body->GetNbFaces());
-  if (!solid.isComplete) std::puts("loose sheets were left out, or lids touch the solid");
+  if (!solid.isComplete) std::puts("loose sheets were left out, or lids may not fit");
   if (solid.crossesItself) std::puts("the solid still crosses itself in some places");
   watch.Report(solid.mesh);
 }

@@ -57,8 +57,8 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlay {
 
   /// E_FAIL if nothing would be left of the body. S_FALSE if the result is made of solids and a loose sheet
   /// is missing. That may have been a solid with a hole: fill the holes with the method `Robust`. Also
-  /// S_FALSE if a lid over a hole touches the solid along a line, which then is not manifold, and if lids lie
-  /// in a gap that is no wider than the tolerance, but was not closed. The solid may lack a part there.
+  /// S_FALSE if a cavity may have been filled, since its triangles turn both ways, and if lids lie in a gap
+  /// that is no wider than the tolerance, but was not closed. The solid may lack a part there.
   HRESULT Run(std::span<const QORPolyBodyOperandInfo> operands);
   HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
 

@@ -380,7 +380,8 @@ TEST_P(Healing, ASolidThatIsDroppedBesideALargerOneIsTold) {
   EXPECT_NEAR(Volume(SoupOf(Heal(*body, options))), 10, 1e-9);
 }
 
-TEST_P(Healing, ALidAtWhichSolidsTouchIsTold) {
+/// The lid only brings back what was there, so there is nothing to tell.
+TEST_P(Healing, SolidsStillTouchWhereALidClosesOne) {
   Options options = Make();
   options.SetBuildExternalHullVolumes(true);
   options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
@@ -394,7 +395,7 @@ TEST_P(Healing, ALidAtWhichSolidsTouchIsTold) {
   for (const bool hasHole : {false, true}) {
     Soup soup = cubes;
     if (hasHole) soup.triangles.erase(std::ranges::find_if(soup.triangles, isOnCommonBar));
-    const Soup result = SoupOf(Heal(*MakeBody(soup), options, hasHole ? S_FALSE : S_OK));
+    const Soup result = SoupOf(Heal(*MakeBody(soup), options));
     EXPECT_TRUE(IsClosed(result));
     EXPECT_NEAR(Volume(result), 2, 1e-9);
   }

@@ -105,11 +105,9 @@ class HealingRun {
   // PolyHWOHealingRunResult.cpp
   HRESULT NonManifoldRepairs(QORProgressCallback* progress);
   HRESULT FilterScales();
-  /// E_FAIL if hardly any triangle is left. S_FALSE if a sheet that may have been a
-  /// solid with a hole is missing among the solids of the result, or these touch each other at a fill.
+  /// E_FAIL if hardly any triangle is left. S_FALSE if a sheet that may have been a solid with a hole is
+  /// missing among the solids of the result, a cavity may have been filled, or lids may not fit.
   HRESULT CheckNothingIsLost();
-  /// Returns true if a bar of a fill has more than two triangles of the result.
-  bool HasFillAtForkedBar() const;
   HRESULT ReconcileKeptOrientation();
   /// Smaller sheets are not kept.
   double GetLeastSheetArea() const;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <numbers>
 
 #include "PolyHWOContacts.h"
@@ -41,16 +40,6 @@ double GetDihedralAngle(const OrientedTriangle& a, const OrientedTriangle& b) {
   const QORMathVector bar = a.GetPosition(1) - origin;
   const QORMathVector first = bar ^ (a.GetPosition(2) - origin), second = bar ^ (b.GetPosition(2) - origin);
   return std::atan2((first ^ second).Norm(), first * second);
-}
-
-/// Returns true if the triangle is nowhere wider than `width`, and at least ten times as long as it is wide.
-bool IsSliver(const QORPolyBodyOverlay& overlay, const Tip corners[3], double width) {
-  constexpr double WidthOfLength = 0.1;
-  QORMathPoint points[3];
-  for (int i = 0; i < 3; ++i) points[i] = GetTipHandlePosition(overlay, corners[i]);
-  const QORMathVector sides[] = {points[1] - points[0], points[2] - points[1], points[0] - points[2]};
-  const double length = std::max({sides[0].Norm(), sides[1].Norm(), sides[2].Norm()});
-  return (sides[0] ^ sides[1]).Norm() <= std::min(width, WidthOfLength * length) * length;
 }
 
 }  // namespace
@@ -189,36 +178,11 @@ HRESULT HealingRun::CheckNothingIsLost() {
   const bool isNearlyNothingLeft =
       !_options->DoKeepExternal(Skin) && sheets.ofSolids < LossThatMatters * sheets.all;
   if (isNearlyNothingLeft) return E_FAIL;
-  if (_buriedArea > leastArea || _hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar() ||
+  if (_buriedArea > leastArea || _hasLidsInCrack || _hasLostSolid ||
       HasMisfitLidsInCrack(*_overlay, GetLids()))
     return S_FALSE;
   const bool lacksSheet = sheets.withoutFins > leastArea || sheets.cutOff > leastLoss;
   return lacksSheet && !_options->DoKeepExternal(Skin) ? S_FALSE : S_OK;
-}
-
-bool HealingRun::HasFillAtForkedBar() const {
-  const double detail = GetLeastDetail(*_overlay);
-  std::map<std::pair<Tip, Tip>, int> bars;  // those of the fills
-  const auto visit = [&](bool ofFills, const auto& visitBar) {
-    for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
-      if (ofFills && face->origin) continue;
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        if (IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle) ||
-            GetTriangleFirstWN(face, triangle, 0) == 0 || !IsFaceKept(*face, triangle, nullptr))
-          continue;
-        Tip corners[3];
-        GetTrianglePermanentRefKeys(face, triangle, corners);
-        if (ofFills && IsSliver(*_overlay, corners, detail)) continue;
-        for (int side = 0; side < 3; ++side) visitBar(std::minmax(corners[side], corners[(side + 1) % 3]));
-      }
-    }
-  };
-  visit(/*ofFills=*/true, [&](const std::pair<Tip, Tip>& bar) { bars[bar] = 0; });
-  if (bars.empty()) return false;
-  visit(/*ofFills=*/false, [&](const std::pair<Tip, Tip>& bar) {
-    if (const auto entry = bars.find(bar); entry != bars.end()) ++entry->second;
-  });
-  return std::ranges::any_of(bars, [](const auto& entry) { return entry.second > 2; });
 }
 
 double HealingRun::GetLeastSheetArea() const {
