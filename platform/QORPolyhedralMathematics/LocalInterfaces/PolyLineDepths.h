@@ -20,7 +20,7 @@ class LineGrid {
   using Visitor = FunctionRef<void(int triangle, double height, double slope, bool looksUp)>;
 
   void Add(const std::array<QORMathPoint, 3>& corners) { _triangles.push_back(corners); }
-  void Build(ThreadMode mode);
+  void Build(ThreadMode mode, const QORMathVector* onlyNormal);
   void ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, double reach,
                        Visitor visit) const;
   double GetNoise() const { return _noise; }
@@ -91,8 +91,9 @@ class LineDepths {
     _grid.Add(corners);
     _labels.push_back(label);
   }
-  /// Has to be called once, after all triangles have been added.
-  void Build(ThreadMode mode) { _grid.Build(mode); }
+  /// Has to be called once, after all triangles have been added. With `onlyNormal`, which takes a third of
+  /// the time, all questions must have that normal.
+  void Build(ThreadMode mode, const QORMathVector* onlyNormal = nullptr) { _grid.Build(mode, onlyNormal); }
 
   /// Calls `visit` with each crossing of the line through the place, in no order that means anything, but not
   /// with those that are higher or lower than `reach`. The normal must not be zero.

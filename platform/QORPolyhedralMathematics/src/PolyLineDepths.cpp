@@ -1,6 +1,7 @@
 #include "PolyLineDepths.h"
 
 #include <numeric>
+#include <utility>
 
 #include "PolyForEachRange.h"
 #include "QORExpShewchuk.h"
@@ -16,6 +17,15 @@ const std::array<QORMathVector, 3>& GetDirections() {
     return std::array{first, second, first ^ second};
   }();
   return directions;
+}
+
+/// Returns the number of the direction that is nearest to the normal.
+int ChooseDirection(const QORMathVector& normal) {
+  const auto& directions = GetDirections();
+  int direction = 0;
+  for (const int other : {1, 2})
+    if (std::abs(normal * directions[other]) > std::abs(normal * directions[direction])) direction = other;
+  return direction;
 }
 
 }  // namespace
@@ -91,15 +101,19 @@ void LineGrid::View::Build(const std::vector<std::array<QORMathPoint, 3>>& all, 
   size = extent / nbAlong;
 
   first.assign(nbAlong * nbAlong + 1, 0);
-  for (const SeenTriangle& seen : triangles) ForEachSquare(seen, [&](int square) { ++first[square + 1]; });
-  std::partial_sum(first.begin(), first.end(), first.begin());
-  listed.resize(first.back());
-  std::vector<int> next(first.begin(), first.end() - 1);
+  std::vector<std::pair<int, int>> touched;  // squares, each with a triangle
   for (int i = 0; i < std::ssize(triangles); ++i)
-    ForEachSquare(triangles[i], [&](int square) { listed[next[square]++] = i; });
+    ForEachSquare(triangles[i], [&](int square) {
+      ++first[square + 1];
+      touched.emplace_back(square, i);
+    });
+  std::partial_sum(first.begin(), first.end(), first.begin());
+  listed.resize(touched.size());
+  std::vector<int> next(first.begin(), first.end() - 1);
+  for (const auto& [square, triangle] : touched) listed[next[square]++] = triangle;
 }
 
-void LineGrid::Build(ThreadMode mode) {
+void LineGrid::Build(ThreadMode mode, const QORMathVector* onlyNormal) {
   if (_triangles.empty()) return;
   double largest = 0;
   for (const auto& corners : _triangles)
@@ -107,20 +121,23 @@ void LineGrid::Build(ThreadMode mode) {
       largest = std::max({largest, std::abs(corner.x), std::abs(corner.y), std::abs(corner.z)});
   constexpr double Roundings = 4096;  // of places that other computations have found, too
   _noise = Roundings * std::numeric_limits<double>::epsilon() * largest;
-  ForEachRange(
-      _views.size(), 1,
-      [&](std::size_t i, std::size_t, unsigned) { _views[i].Build(_triangles, static_cast<int>(i)); }, mode);
+  if (onlyNormal) {
+    const int direction = ChooseDirection(*onlyNormal);
+    _views[direction].Build(_triangles, direction);
+  } else {
+    ForEachRange(
+        _views.size(), 1,
+        [&](std::size_t i, std::size_t, unsigned) { _views[i].Build(_triangles, static_cast<int>(i)); },
+        mode);
+  }
   _triangles = {};
 }
 
 void LineGrid::ForEachCrossing(const QORMathPoint& place, const QORMathVector& normal, double reach,
                                Visitor visit) const {
-  const auto& directions = GetDirections();
-  int direction = 0;
-  for (const int other : {1, 2})
-    if (std::abs(normal * directions[other]) > std::abs(normal * directions[direction])) direction = other;
+  const int direction = ChooseDirection(normal);
   // How far the line leads along the normal for each unit of its length.
-  const double rise = normal * directions[direction] / normal.Norm();
+  const double rise = normal * GetDirections()[direction] / normal.Norm();
   const View& view = _views[direction];
   if (view.triangles.empty()) return;
   const Seen seen = See(place, direction);

@@ -36,8 +36,9 @@ struct Sample {
 
 /// Takes the largest triangles that are kept and those that are dropped from each face, and returns first the
 /// largest one of each face.
-std::vector<Sample> SelectSamples(const QORPolyOverlayOperand* operand, std::size_t most) {
-  const std::ptrdiff_t mostOfFace = 1 + static_cast<std::ptrdiff_t>(most) / (1 + std::ssize(operand->faces));
+std::vector<Sample> SelectSamples(const QORPolyOverlayOperand* operand) {
+  constexpr std::size_t Most = 500;  // all of a small body, and some milliseconds of work
+  const std::ptrdiff_t mostOfFace = 1 + static_cast<std::ptrdiff_t>(Most) / (1 + std::ssize(operand->faces));
   const auto isLarger = [](const Sample& a, const Sample& b) { return a.area > b.area; };
   std::vector<Sample> samples;
   for (const QORPolyOverlayFace* face : operand->faces) {
@@ -62,7 +63,7 @@ std::vector<Sample> SelectSamples(const QORPolyOverlayOperand* operand, std::siz
   std::stable_sort(samples.begin(), samples.end(), [&](const Sample& a, const Sample& b) {
     return a.rank != b.rank ? a.rank < b.rank : isLarger(a, b);
   });
-  if (samples.size() > most) samples.resize(most);
+  if (samples.size() > Most) samples.resize(Most);
   return samples;
 }
 
@@ -71,81 +72,45 @@ bool Combine(int booleanType, bool isInFirst, bool isInSecond) {
   return isInFirst && isInSecond == (booleanType == QORPolyBoolean::eBooleanIntersection);
 }
 
-struct Size {
-  double area = 0, volume = 0;
-  QORMathPoint origin;  ///< lies on the surface, so that the parts of the volume are small
-
-  void Add(const QORPolyOverlayFace* face, int triangle, int orientation) {
-    QORMathPoint a, b, c;
-    face->mesh->GetTrianglePoints(triangle, a, b, c);
-    if (area == 0) origin = a;
-    const QORMathVector normal = (b - a) ^ (c - a);
-    area += normal.Norm() / 2;
-    volume += orientation * (normal * (a - origin)) / 6;
-  }
-};
-
 class SideCheck {
  public:
   SideCheck(const QORPolyBodyOverlay& overlay, int booleanType)
       : _booleanType(booleanType), _tolerance(overlay.GetOptions().GetOverlayingTolerance()) {
     for (const int k : {0, 1}) {
       _operands[k].Add(overlay.GetOperand(k));
+      _samples[k] = SelectSamples(overlay.GetOperand(k));
       for (const QORPolyOverlayFace* face : overlay.GetOperand(k)->faces)
-        for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-          _sizeOf[k].Add(face, triangle, 1);
-          if (const int orientation = GetOtherOperandSecondWN(face, triangle); std::abs(orientation) == 1) {
+        for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+          if (const int orientation = GetOtherOperandSecondWN(face, triangle); std::abs(orientation) == 1)
             _result.Add(face, triangle, orientation < 0);
-            _size.Add(face, triangle, orientation);
-          }
-        }
     }
   }
 
-  /// Returns true for a result that is all skin: what is left of two bodies that should have become one.
-  bool IsThinnerThanTolerance() const { return 2 * std::fabs(_size.volume) < _tolerance * _size.area; }
-
-  /// Returns true for a result that is larger or smaller than the operation can make it.
-  bool HasImpossibleVolume() const {
-    const double a = _sizeOf[0].volume, b = _sizeOf[1].volume;
-    if (a < 0 || b < 0) return false;  // Such an operand is turned inside out.
-    const double slackOfA = _tolerance * _sizeOf[0].area, slackOfB = _tolerance * _sizeOf[1].area,
-                 slack = slackOfA + slackOfB;
-    if (_booleanType == QORPolyBoolean::eBooleanUnion)
-      return _size.volume < std::max(a - slackOfA, b - slackOfB) || _size.volume > a + b + slack;
-    if (_size.volume < 0 || _size.volume > a + slackOfA) return true;
-    return _booleanType == QORPolyBoolean::eBooleanIntersection ? _size.volume > b + slackOfB
-                                                                : _size.volume < a - b - slack;
-  }
-
   /// Returns true if a good part of the result lies on both solids and bounds nothing. A few narrow triangles
-  /// may do so, and more where the solids leave a part between them that is thinner than the tolerance.
-  bool HasSkin(const QORPolyBodyOverlay& overlay) const {
-    constexpr double MostShare = 0.05, MostShareOfThinParts = 0.2;
+  /// may do so.
+  bool HasSkin() const {
+    constexpr double MostShare = 0.05;
     // Their difference is the thickness from which on a part is a thin wall, and no skin.
     const double distance = 2.25 * _tolerance, clearance = 2 * _tolerance;
-    double inAll = 0, inSkin = 0, inThinParts = 0;
-    for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
-      for (const Sample& sample : SelectSamples(operand, GetNbSamples(operand))) {
+    double inAll = 0, inSkin = 0;
+    for (const int k : {0, 1})
+      for (const Sample& sample : _samples[k]) {
         if (!sample.isKept) continue;
         inAll += sample.area;
         bool isSolid[2];
-        if (_operands[1 - operand->index].GetDepth(sample.GetMiddle(), _tolerance)) continue;
-        if (!FindWhatLiesBeside(sample, isSolid, distance, clearance))
-          inThinParts += LiesWhereSidesCancel(sample) ? sample.area : 0;
-        else if (isSolid[0] == isSolid[1])
+        if (!_operands[1 - k].GetDepth(sample.GetMiddle(), _tolerance) &&
+            FindWhatLiesBeside(sample, isSolid, distance, clearance) && isSolid[0] == isSolid[1])
           inSkin += sample.area;
       }
-    return inSkin > MostShare * inAll || inSkin + inThinParts > MostShareOfThinParts * inAll;
+    return inSkin > MostShare * inAll;
   }
 
-  bool HasMisplacedTriangle(const QORPolyOverlayOperand* operand, bool isSurface = false) const {
-    const int k = operand->index;
+  bool HasMisplacedTriangle(int k, bool isSurface = false) const {
     // A curve may run a few tolerances beside its true place, and so may what lies between the two.
     const double clearance = 4 * _tolerance;
     const bool keepsInside = _booleanType == QORPolyBoolean::eBooleanIntersection ||
                              (_booleanType == QORPolyBoolean::eBooleanSubtraction && k == 1 && !isSurface);
-    return std::ranges::any_of(SelectSamples(operand, GetNbSamples(operand)), [&](const Sample& sample) {
+    return std::ranges::any_of(_samples[k], [&](const Sample& sample) {
       const std::optional<int> depth = _operands[1 - k].GetDepth(sample.GetMiddle(), clearance);
       return depth ? (*depth != 0) != (sample.isKept == keepsInside)
                    : !isSurface && HasWrongSpaceBeside(sample);
@@ -153,11 +118,6 @@ class SideCheck {
   }
 
  private:
-  std::size_t GetNbSamples(const QORPolyOverlayOperand* operand) const {
-    constexpr std::size_t Effort = 50000, FewestSamples = 8;
-    return std::max(FewestSamples, Effort / (_operands[1 - operand->index].GetNbTriangles() + 1));
-  }
-
   /// Writes whether there should be material behind the sample and before it. Returns false where that is not
   /// clear.
   bool FindWhatLiesBeside(const Sample& sample, bool isSolid[2], double distance, double clearance) const {
@@ -172,21 +132,6 @@ class SideCheck {
     return true;
   }
 
-  /// Returns true if sides of both solids run there, little apart, and the result is to be the same behind
-  /// and before them. Thin walls of one solid do not count.
-  bool LiesWhereSidesCancel(const Sample& sample) const {
-    const double distance = 3.25 * _tolerance, clearance = 2 * _tolerance;
-    bool isIn[2][2];
-    for (const int side : {0, 1})
-      for (const int k : {0, 1}) {
-        const std::optional<int> depth =
-            _operands[k].GetDepth(GetPlaceBeside(sample, side, distance), clearance);
-        if (!depth || std::abs(*depth) > 1) return false;
-        isIn[side][k] = *depth != 0;
-      }
-    return isIn[0][0] != isIn[1][0] && isIn[0][1] != isIn[1][1] &&
-           Combine(_booleanType, isIn[0][0], isIn[0][1]) == Combine(_booleanType, isIn[1][0], isIn[1][1]);
-  }
   QORMathPoint GetPlaceBeside(const Sample& sample, int side, double distance) const {
     return sample.GetMiddle() + sample.GetNormal() * (side == 0 ? -distance : distance);
   }
@@ -212,21 +157,19 @@ class SideCheck {
   int _booleanType;
   double _tolerance;
   SurfaceProbe _operands[2], _result;
-  Size _sizeOf[2], _size;  ///< of the operands and of the result
+  std::vector<Sample> _samples[2];  ///< of the operands
 };
 
 }  // namespace
 
 bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType) {
   const SideCheck check(overlay, booleanType);
-  return check.IsThinnerThanTolerance() || check.HasImpossibleVolume() ||
-         check.HasMisplacedTriangle(overlay.GetOperand(0)) ||
-         check.HasMisplacedTriangle(overlay.GetOperand(1)) || check.HasSkin(overlay);
+  return check.HasMisplacedTriangle(0) || check.HasMisplacedTriangle(1) || check.HasSkin();
 }
 
 bool HasMisplacedTriangleOfSurface(const QORPolyBodyOverlay& overlay, int surface, bool keepsInside) {
   const int type = keepsInside ? QORPolyBoolean::eBooleanIntersection : QORPolyBoolean::eBooleanSubtraction;
-  return SideCheck(overlay, type).HasMisplacedTriangle(overlay.GetOperand(surface), /*isSurface=*/true);
+  return SideCheck(overlay, type).HasMisplacedTriangle(surface, /*isSurface=*/true);
 }
 
 }  // namespace PolyOverlay

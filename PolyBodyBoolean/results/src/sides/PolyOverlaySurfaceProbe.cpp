@@ -10,33 +10,10 @@
 
 namespace PolyOverlay {
 
-namespace {
-
-QORMathVector Turn(const QORMathVector& vector) {
-  static const QORMathVector up = QORMathVector(0.3713, 0.2174, 0.9026).Normalized(),
-                             right = (up ^ QORMathVector(0.4391, 0.8315, 0.3402)).Normalized(),
-                             ahead = up ^ right;
-  return {vector * right, vector * ahead, vector * up};
-}
-
-QORMathPoint Turn(const QORMathPoint& point) {
-  const QORMathPoint origin(0, 0, 0);
-  return origin + Turn(point - origin);
-}
-
-}  // namespace
-
 void SurfaceProbe::Add(const QORPolyOverlayFace* face, int triangle, bool isReversed) {
-  Facet& facet = _facets.emplace_back();
-  QORMathPoint(&corners)[3] = facet.corners;
-  face->mesh->GetTrianglePoints(triangle, corners[0], corners[isReversed ? 2 : 1],
-                                corners[isReversed ? 1 : 2]);
-  for (QORMathPoint& corner : corners) corner = Turn(corner);
-  for (int axis = 0; axis < 3; ++axis) {
-    const auto [low, high] = std::minmax({corners[0][axis], corners[1][axis], corners[2][axis]});
-    facet.low[axis] = low;
-    facet.high[axis] = high;
-  }
+  auto& [a, b, c] = _triangles.emplace_back();
+  face->mesh->GetTrianglePoints(triangle, a, b, c);
+  if (isReversed) std::swap(b, c);
 }
 
 void SurfaceProbe::Add(const QORPolyOverlayOperand* operand) {
@@ -44,51 +21,64 @@ void SurfaceProbe::Add(const QORPolyOverlayOperand* operand) {
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) Add(face, triangle);
 }
 
-bool SurfaceProbe::Facet::IsNear(const QORMathPoint& point, double distance) const {
-  for (int axis = 0; axis < 3; ++axis)
-    if (point[axis] < low[axis] - distance || point[axis] > high[axis] + distance) return false;
-  return QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(point, corners) <= distance * distance;
+template <class Visit>
+void SurfaceProbe::ForEachNear(const QORMathPoint& point, double distance, const Visit& visit) const {
+  if (!_tree) {
+    std::vector<Poly::EditableBoxTree::Item> items;
+    items.reserve(_triangles.size());
+    for (const auto& [a, b, c] : _triangles)
+      items.push_back({QORPolyBoxf(QORMathBox(a, b, c)), items.size()});
+    _tree.emplace(std::move(items));
+  }
+  QORMathBox reach(point, point);
+  reach.Inflate(distance);
+  const QORPolyBoxf box(reach);
+  _tree->Descend([&](const QORPolyBoxf& other) { return other.IsIntersecting(box); },
+                 [&](std::span<const Poly::EditableBoxTree::Item> items) {
+                   return std::ranges::all_of(items, [&](const Poly::EditableBoxTree::Item& item) {
+                     return !item.box.IsIntersecting(box) ||
+                            QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
+                                point, _triangles[item.key].data()) > distance * distance ||
+                            visit(static_cast<int>(item.key));
+                   });
+                 });
 }
 
 std::optional<int> SurfaceProbe::GetDepth(const QORMathPoint& point, double clearance) const {
-  const QORMathPoint start = Turn(point);
-  int depth = 0;
-  for (const Facet& facet : _facets) {
-    if (facet.IsNear(start, clearance)) return std::nullopt;
-    if (start.x < facet.low.x || start.x > facet.high.x || start.y < facet.low.y || start.y > facet.high.y ||
-        start.z > facet.high.z)
-      continue;
-    // Twice the areas that the start, seen from above, spans with the sides.
-    double areas[3];
-    for (int k = 0; k < 3; ++k) {
-      const QORMathVector a = facet.corners[k] - start, b = facet.corners[(k + 1) % 3] - start;
-      areas[k] = a.x * b.y - a.y * b.x;
-    }
-    const auto [least, most] = std::minmax({areas[0], areas[1], areas[2]});
-    if (least < 0 && most > 0) continue;
-    constexpr double Hair = 1e-9;
-    const double whole = areas[0] + areas[1] + areas[2];
-    if (std::min(std::fabs(least), std::fabs(most)) <= Hair * std::fabs(whole)) return std::nullopt;
-    double height = 0;
-    for (int k = 0; k < 3; ++k) height += areas[(k + 1) % 3] / whole * (facet.corners[k].z - start.z);
-    if (height > 0) depth += whole > 0 ? 1 : -1;
+  bool isNear = false;
+  ForEachNear(point, clearance, [&](int) {
+    isNear = true;
+    return false;
+  });
+  if (isNear) return std::nullopt;
+  const QORMathVector up(0, 0, 1);
+  if (!_depths) {
+    _depths.emplace();
+    for (const Corners& corners : _triangles) _depths->Add(corners, 1);
+    _depths->Build(Poly::CallingThread, &up);
   }
+  int depth = 0;
+  _depths->ForEachCrossing(point, up, [&](const auto& crossing) {
+    if (crossing.height > 0) depth += crossing.change;
+  });
   return depth;
 }
 
 int SurfaceProbe::FindParallel(const QORMathPoint& point, const QORMathVector& normal,
                                double distance) const {
   constexpr double LeastCosine = 0.9;
-  const QORMathPoint place = Turn(point);
-  const QORMathVector direction = Turn(normal).Normalized();
-  for (const Facet& facet : _facets) {
-    if (!facet.IsNear(place, distance)) continue;
-    const double cosine =
-        direction *
-        ((facet.corners[1] - facet.corners[0]) ^ (facet.corners[2] - facet.corners[0])).Normalized();
-    if (std::fabs(cosine) > LeastCosine) return cosine > 0 ? 1 : -1;
-  }
-  return 0;
+  const QORMathVector direction = normal.Normalized();
+  int first = std::ssize(_triangles), sense = 0;
+  ForEachNear(point, distance, [&](int triangle) {
+    const auto& [a, b, c] = _triangles[triangle];
+    const double cosine = direction * ((b - a) ^ (c - a)).Normalized();
+    if (triangle < first && std::fabs(cosine) > LeastCosine) {
+      first = triangle;
+      sense = cosine > 0 ? 1 : -1;
+    }
+    return true;
+  });
+  return sense;
 }
 
 }  // namespace PolyOverlay

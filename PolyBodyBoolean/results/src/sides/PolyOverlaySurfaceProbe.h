@@ -1,20 +1,22 @@
 #pragma once
 
+#include <array>
 #include <optional>
 #include <vector>
 
+#include "PolyEditableBoxTree.h"
+#include "PolyLineDepths.h"
 #include "PolyOverlayForward.h"
 #include "QORMathPoint.h"
 
 namespace PolyOverlay {
 
-/// A plain list of triangles that tells where points lie, for the few questions that no contact answers. Each
-/// costs a pass over the list.
+/// Tells where points lie in a surface, and what of it is near them. Must not be asked by two threads at
+/// once.
 class SurfaceProbe {
  public:
   void Add(const QORPolyOverlayFace* face, int triangle, bool isReversed = false);
   void Add(const QORPolyOverlayOperand* operand);
-  std::size_t GetNbTriangles() const { return _facets.size(); }
 
   /// Returns how often the surface goes around the point, which is 0 outside a solid, or nothing if it comes
   /// as near as `clearance`.
@@ -24,14 +26,15 @@ class SurfaceProbe {
   int FindParallel(const QORMathPoint& point, const QORMathVector& normal, double distance) const;
 
  private:
-  /// The axes are such that no model is aligned with them, so that a vertical line hardly ever passes through
-  /// the side of a triangle.
-  struct Facet {
-    QORMathPoint corners[3], low, high;
-    bool IsNear(const QORMathPoint& point, double distance) const;
-  };
+  using Corners = std::array<QORMathPoint, 3>;
 
-  std::vector<Facet> _facets;
+  /// Calls `visit` with each triangle within the distance, until it answers false.
+  template <class Visit>
+  void ForEachNear(const QORMathPoint& point, double distance, const Visit& visit) const;
+
+  std::vector<Corners> _triangles;
+  mutable std::optional<Poly::EditableBoxTree> _tree;    ///< made when it is first needed
+  mutable std::optional<Poly::LineDepths<int>> _depths;  ///< likewise
 };
 
 }  // namespace PolyOverlay

@@ -26,7 +26,6 @@ class UnreachedShells {
   /// With `endsAtCurves`, they are the parts into which the contacts with the other operand cut it.
   explicit UnreachedShells(QORPolyOverlayOperand* operand, bool endsAtCurves = false);
 
-  std::size_t GetNbShells() const { return _shells.size(); }
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);

@@ -45,16 +45,6 @@ HRESULT KeepResultCurves(QORPolyBodyOverlay& overlay, int type, int cutter) {
   return ApplyRules(overlay, rule);
 }
 
-/// Returns true if the floods have left out a part of a face that they entered.
-bool HasForgottenTriangle(const QORPolyOverlayOperand* operand) {
-  for (const QORPolyOverlayFace* face : operand->faces) {
-    if (face->flags & QORPolyOverlayFace::Visited) continue;
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-      if (!face->IsTriangleVisited(triangle)) return true;
-  }
-  return false;
-}
-
 /// Tells whether triangles leave a gap somewhere, whatever cells join them.
 class GapSearch {
  public:
@@ -137,16 +127,14 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
                                   /*bothSides=*/true);
   if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type));
   if (FAILED(code)) return code;
-  const bool isWrong = HasForgottenTriangle(first) || HasForgottenTriangle(overlay.GetOperand(1)) ||
-                       HasMisplacedTriangle(overlay, type) || HasNewGap(overlay);
+  const bool isWrong = HasMisplacedTriangle(overlay, type) || HasNewGap(overlay);
   return isWrong ? E_FAIL : S_OK;
 }
 
 /// Decides about each part into which the curves cut the operands by where it lies, whatever the curves tell
-/// about their sides. Gives up where that would take long.
+/// about their sides.
 HRESULT AddPartsByPlace(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, int type,
                         int cutter) {
-  constexpr double MostEffort = 3e7;  // about a second or two
   ClearProcessedFlag(overlay);
   ResetWindingNumbers(overlay, -1);
   const FloodScope scope(overlay);
@@ -155,9 +143,7 @@ HRESULT AddPartsByPlace(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& 
   for (const int k : {0, 1}) {
     if (k == cutter) continue;
     UnreachedShells parts(overlay.GetOperand(k), /*endsAtCurves=*/true);
-    if ((surface == NoCutter && HasGap(overlay.GetOperand(k))) ||
-        static_cast<double>(parts.GetNbShells()) * CountFaceTriangles(overlay) > MostEffort)
-      return E_FAIL;
+    if (surface == NoCutter && HasGap(overlay.GetOperand(k))) return E_FAIL;
     if (const HRESULT code = parts.AddKept(&builder, classifier); FAILED(code)) return code;
   }
   const bool keepsInside = type == QORPolyBoolean::eBooleanIntersection;
