@@ -1,8 +1,13 @@
 #include "QORPolyOverlayBooleanOperator.h"
 
+#include <algorithm>
+#include <span>
+
 #include "PolyOverlayBooleanFaceClassifier.h"
 #include "PolyOverlayBooleanOperationBodyBuilder.h"
 #include "PolyOverlayStageRuns.h"
+#include "QORAssert.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodyOverlayOptions.h"
@@ -22,6 +27,16 @@ HRESULT QORPolyOverlayBooleanOperator::Run(QORPolyBodyOverlay& overlay,
   if (result) result->Release();
   return code;
 }
+
+namespace {
+
+bool AreSolids(std::span<QORPolyOverlayOperand* const> operands) {
+  return std::ranges::all_of(operands, [](const QORPolyOverlayOperand* operand) {
+    return operand->dimensions == QORPolyOverlayOperand::Solids;
+  });
+}
+
+}  // namespace
 
 HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
                                                    const QORMathTransformation* transformation,
@@ -50,5 +65,9 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   builder.SetLeastThickness(_leastThickness);
   builder.SetRefuseRoundedCrossings(_refusesRoundedCrossings);
   builder.SetPlainBars(propagator.TakePlainBars());
-  return builder.Run(overlay, transformation, _observer, result);
+  const HRESULT code = builder.Run(overlay, transformation, _observer, result);
+  // What numbers without a contradiction choose of two solids has no border.
+  QOR_ASSERT(FAILED(code) || !result || !AreSolids(overlay.GetOperands()) ||
+             QORPolyBodyIsClosed::IsBodyClosed(*result) == S_OK);
+  return code;
 }
