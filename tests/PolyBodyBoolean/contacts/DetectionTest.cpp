@@ -286,6 +286,32 @@ TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
   }
 }
 
+// All triangles of two round caps meet in the middle, where two of them say all that there is to say.
+TEST(Detection, CapsThatTouchHaveContactsByTheNumberOfTheirSides) {
+  std::size_t nbContacts[2] = {};
+  for (const int size : {0, 1}) {
+    const int nbSides = 200 << size;
+    test::Soup cap{{{0, 0, 0}}, {}};
+    for (const QORMathPoint2D& point : test::RegularPolygon(nbSides, 5))
+      cap.points.push_back({point.x, point.y, 0});
+    for (int i = 0; i < nbSides; ++i) cap.triangles.push_back({0, i + 1, (i + 1) % nbSides + 1});
+    const auto overlay = test::MakeOverlay({test::MakeBody(cap), test::MakeBody(cap)});
+    std::vector<Poly::Overlay::NonTolerantContactInfo> contacts;
+    std::vector<Triangle> none;
+    const auto first = BuildOperandBVHTree(*overlay, 2, 0), second = BuildOperandBVHTree(*overlay, 2, 1);
+    ASSERT_EQ(
+        TriangleContactOperator(*overlay).GetNonTolerantContactInfo(
+            *first->GetRoot(), *second->GetRoot(), [](int, int) { return true; }, {}, false, contacts, none),
+        S_OK);
+    nbContacts[size] = contacts.size();
+    for (int i = 1; i <= nbSides; ++i)
+      EXPECT_TRUE(std::ranges::any_of(contacts, [i](const auto& contact) {
+        return contact.sides[0].number == i && contact.sides[1].number == i;
+      }));
+  }
+  EXPECT_LT(nbContacts[1], 3 * nbContacts[0]);
+}
+
 /// The points and segments between two triangles of any operands, by their supports; each test pair by pair.
 std::multiset<std::string> NameContacts(const QORPolyBodyOverlay& overlay) {
   std::multiset<std::string> names;
