@@ -14,8 +14,8 @@ namespace Poly::FPOffset {
 /// inside, and what is free at the end is the result.
 class BlocOffset {
  public:
-  /// For the shake see `FPOffsetDirections`.
-  BlocOffset(const Operand& operand, const Options& options, double shake);
+  /// For the shake see `FPOffsetDirections`. The last attempt leaves nothing uncut that it can cut in time.
+  BlocOffset(const Operand& operand, const Options& options, double shake, bool isLast);
 
   /// Labels the base, adds the blocks, and makes all that the one face of an overlay.
   void AddBlocs();
@@ -40,6 +40,7 @@ class BlocOffset {
   const Operand& _operand;
   const Options& _options;
   const double _shake;
+  const bool _isLast;
   const bool _shrinksSolid;
   FPOffsetCellIndex _cells;
   BlockMesh _blocks;                      ///< its labels and filiations go on with the overlay's mesh

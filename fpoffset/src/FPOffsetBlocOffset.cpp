@@ -88,10 +88,11 @@ class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformit
   QORRawCollint _triangles;
 };
 
-BlocOffset::BlocOffset(const Operand& operand, const Options& options, double shake)
+BlocOffset::BlocOffset(const Operand& operand, const Options& options, double shake, bool isLast)
     : _operand(operand),
       _options(options),
       _shake(shake),
+      _isLast(isLast),
       _shrinksSolid(GetSide(options) < 0 && operand.HasSolid()),
       _cells(operand.body),
       _blocks(operand, _cells) {}
@@ -161,9 +162,8 @@ void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
   if (_openSpace) {
     isOpen = FindOpenContacts(contacts);
   } else {
-    // An attempt has failed when there is a shake. Needles between many blocks may have been judged wrongly,
-    // so cut them all if that can be done in time.
-    if (CoveredContacts::GetDensity(contacts) < (_shake == 0 ? WorthJudging : Dense)) return;
+    // Needles between many blocks may be judged wrongly, so the last attempt cuts them all if it can.
+    if (CoveredContacts::GetDensity(contacts) < (_isLast ? Dense : WorthJudging)) return;
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
     isOpen = CoveredContacts(_blocks, *_probe, contacts, GetThreadMode()).Find();
     for (char& flag : isOpen) flag = !flag;

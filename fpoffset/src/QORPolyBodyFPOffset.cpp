@@ -1,5 +1,8 @@
 #include "QORPolyBodyFPOffset.h"
 
+#include <cmath>
+#include <iterator>
+
 #include "FPOffsetBlocOffset.h"
 #include "FPOffsetUniteSolids.h"
 #include "PolyExceptionHR.h"
@@ -23,8 +26,9 @@ class QORPolyBodyFPOffset::Impl {
     const auto united = UniteSolids(body, transformation);
     const Operand operand(united ? *united : body, united ? nullptr : transformation,
                           options.GetOffsetValue());
-    for (const double shake : {0.0, 1e-6, 2e-6}) {  // of the distance
-      if (const auto found = Try(operand, shake)) {
+    constexpr double Shakes[] = {0, 1e-6, 2e-6, 1e-6};  // of the distance
+    for (const double& shake : Shakes) {
+      if (const auto found = Try(operand, shake, &shake == std::end(Shakes) - 1)) {
         result = found;
         // Where solids shrink, nothing is left of a sheet beside them.
         const bool losesSheet = GetSide(options) < 0 && operand.HasSheetBesideSolids();
@@ -35,8 +39,8 @@ class QORPolyBodyFPOffset::Impl {
   }
 
   /// Returns null if the offset is worth another attempt with another shake.
-  zul::SharedPtr<QORPolyBody> Try(const Operand& operand, double shake) const try {
-    BlocOffset offset(operand, options, shake);
+  zul::SharedPtr<QORPolyBody> Try(const Operand& operand, double shake, bool isLast) const try {
+    BlocOffset offset(operand, options, shake, isLast);
     offset.AddBlocs();
     offset.MakeConformal();
     return offset.Extract();
