@@ -31,7 +31,9 @@ class PolyQuickRay {
     const double margin =
         OfFloats + OfDoubles * (std::abs(way.x) + std::abs(way.y) + std::abs(way.z)) * perRadius;
     const double reach = 1.0 + margin;
-    if (!(nearest.SquareNorm() <= reach * reach)) return;
+    // A ray from so far away is all rounding, and would overflow the floats: then it meets what is not there.
+    constexpr double MostReach = 1e15;
+    if (!(reach < MostReach) || !(nearest.SquareNorm() <= reach * reach)) return;
 
     int axis = std::abs(direction.x) > std::abs(direction.y) ? 0 : 1;
     if (!(std::abs(direction[axis]) > std::abs(direction.z))) axis = 2;

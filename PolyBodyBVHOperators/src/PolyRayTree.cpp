@@ -82,6 +82,10 @@ class PolyRayTree::Builder {
       for (const QORBVHItem& item : tree.GetItems(leaf)) {
         QORMathPoint a, b, c;
         if (FAILED(mesh->GetTrianglePoints(item.number, a, b, c))) continue;
+        const QORMathPoint origin;
+        // Where squares overflow, and without numbers, there are no boxes to divide.
+        if (!std::isfinite((a - origin).SquareNorm() + (b - origin).SquareNorm() + (c - origin).SquareNorm()))
+          continue;
         around.AddInside(a), around.AddInside(b), around.AddInside(c);
         _triangles.push_back({{}, static_cast<int>(faces.size()) - 1, item.number});
       }
@@ -122,7 +126,7 @@ class PolyRayTree::Builder {
     for (int axis = 0; axis < 3; ++axis) {
       const float length = range.centers.high[axis] - range.centers.low[axis];
       constexpr float Inside = 0.9999f;  // so that rounding leads to no slice beyond the last
-      if (length > std::numeric_limits<float>::min())
+      if (length > MostSlices * std::numeric_limits<float>::min())  // else the quotient overflows
         perLength[axis] = Inside * static_cast<float>(nbSlices) / length;
     }
     const auto findSlices = [&](const Triangle& triangle) {

@@ -296,6 +296,22 @@ TEST(RayCasting, FindsTheSameWhenWatchedAndWhenOnlyTheNearestCounts) {
 
 /// A radius only widens the search, here to all 5,000 leaves of the tree: far more than wait at once
 /// otherwise.
+// In single precision, their quotients and products overflow.
+TEST(RayCasting, TakesBodiesWithHardlyAnyHeightAndRaysFromVeryFar) {
+  for (double height = 1e-39; height < 1e-35; height *= 3) {
+    QORBVHTreeSet scene;
+    scene.AddTree(1, MakeTree(test::Box({0, 0, 0}, {1, 1, height})).get());
+    const QORPolyBodyRayCastingOper caster(scene);
+    Hits hits;
+    for (int ray = 0; ray < 200; ++ray) {  // the first ones need no tree of their own
+      caster.CastRay({1e300, 0.3, 0.6}, {-1, 0.1, 0.2}, hits);
+      ASSERT_EQ(caster.CastRay({0.3, 0.6, 5}, {0, 0, -1}, hits), S_OK);
+      hits.Begin();
+      ASSERT_FALSE(hits.End());
+    }
+  }
+}
+
 TEST(RayCasting, AWideRayHitsNoMoreThanAThinOne) {
   QORBVHTreeSet scene;
   scene.AddTree(1, MakeTree(test::Sphere({}, 10, 100)).get());
