@@ -158,7 +158,7 @@ void LineGrid::ForEachCrossing(const QORMathPoint& place, const QORMathVector& n
     if (across.z != 0) {
       const double step = (across.x * (seen[0] - a[0]) + across.y * (seen[1] - a[1])) / across.z;
       height = std::clamp(a[2] - step, lowest, highest);
-      slope = std::hypot(across.x, across.y) / std::abs(across.z);
+      slope = std::abs(rise) * std::hypot(across.x, across.y) / std::abs(across.z);
     }
     if (height < lowestHeight || height > highestHeight) continue;
     visit(triangle, rise * (height - seen[2]), slope, looksToViewer == (rise > 0));
