@@ -18,6 +18,7 @@
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayNarrowCracks.h"
 #include "PolyOverlayPassSteps.h"
+#include "PolyOverlayShellBoxes.h"
 #include "PolyOverlaySolidWalls.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
@@ -330,10 +331,13 @@ HRESULT QORPolyBodyOverlayBuilder::CutExactly() {
   if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0) {
     QORPolyOverlayExactConformity conformity(*_overlay, debug);
     zul::SharedPtr<QORBVHTree> trees[2];
-    // The edges around a flat triangle lie on each other, and so have to be cut along each other.
-    code = _attempt.way == BooleanAttempt::BetweenOperands && flat.IsEmpty()
-               ? conformity.Run(trees[0], trees[1])
-               : conformity.Run();
+    // The edges around a flat triangle lie on each other, and so have to be cut along each other. So have
+    // shells of one operand that may cross.
+    const bool isBetween = _attempt.way == BooleanAttempt::BetweenOperands && flat.IsEmpty() &&
+                           std::ranges::none_of(_overlay->GetOperands(), [&](const auto* operand) {
+                             return DoShellBoxesMeet(*operand, _overlay->GetThreadMode());
+                           });
+    code = isBetween ? conformity.Run(trees[0], trees[1]) : conformity.Run();
   }
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
   // The last attempt has to cope with operands that nobody can simplify safely.

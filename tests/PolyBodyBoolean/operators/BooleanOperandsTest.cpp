@@ -6,6 +6,7 @@
 #include "BooleanJudge.h"
 #include "Overlays.h"
 #include "PolyOverlayExportOperandBodies.h"
+#include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolySubMesh.h"
 #include "SeamedCylinder.h"
@@ -168,6 +169,29 @@ TEST_P(BooleanOperands, ComeOutOfTheOverlayCutButWhole) {
     EXPECT_GT(bodies.soups[i].triangles.size(), 12u);
     EXPECT_NEAR(Volume(bodies.soups[i]), i == 0 ? 64 : 80, 1e-12);
   }
+}
+
+// Whoever cuts the two solids only along the tool takes the space between them for one that it does not know.
+TEST(BooleanOperator, NothingIsLeftOfAToolWithinSolidsThatOverlap) {
+  const auto cylinder = [](double radius, const QORMathPoint& foot, double height) {
+    Soup soup{{foot, foot + QORMathVector(0, 0, height)}, {}};
+    constexpr int NbSides = 12;
+    for (const QORMathPoint2D& p : RegularPolygon(NbSides, radius))
+      for (const double z : {0.0, height}) soup.points.push_back(foot + QORMathVector(p.x, p.y, z));
+    for (int i = 0; i < NbSides; ++i) {
+      const int low = 2 + 2 * i, next = 2 + 2 * ((i + 1) % NbSides);
+      const std::array<int, 3> sides[] = {
+          {0, next, low}, {1, low + 1, next + 1}, {low, next, next + 1}, {low, next + 1, low + 1}};
+      soup.triangles.insert(soup.triangles.end(), std::begin(sides), std::end(sides));
+    }
+    return soup;
+  };
+  const BodyPtr solids = MakeBody(Together({cylinder(3, {3, 7, 0}, 6), cylinder(4, {5, 6, 2}, 9)})),
+                tool = MakeBody(cylinder(1.5, {2, 6, 2}, 3));
+  QORPolyBody* made = nullptr;
+  ASSERT_TRUE(SUCCEEDED(QORPolyBodyBoolean().Run(*tool, nullptr, *solids, nullptr, Subtraction, made)));
+  const BodyPtr left = BodyPtr::Attach(made);
+  EXPECT_EQ(left ? Volume(ToSoup(*left)) : 0, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Between, Road::Exact),
