@@ -168,6 +168,19 @@ TEST(JoinDecimate, NoPieceOfTheSurfaceVanishesIfTrianglesAreEnsured) {
   EXPECT_EQ(Poly::GetNbFacets(*builder.Run()), 4 + 4 + 1);
 }
 
+TEST(JoinDecimate, SolidsKeepTheirCommonWall) {
+  const test::Soup left = test::ToSoup(*test::FineCube(6));
+  test::Soup right = left;
+  for (QORMathPoint& p : right.points) p.x += 1;
+  Builder builder;
+  builder.SetChordalDeviation(1e-3, 1e-3);
+  builder.AddPolyBody(*test::MakeBody(test::Welded(test::Together({left, right}))));
+  const test::Soup result = test::ToSoup(*builder.Run());
+  EXPECT_EQ(result.triangles.size(), 24u);
+  EXPECT_NEAR(test::Volume(result), 2, 1e-9);
+  EXPECT_NEAR(test::Area(result), 12, 1e-9);
+}
+
 TEST(JoinDecimate, FacesMergeAndPartByTheirAngles) {
   // Each triangle of a fine cube is a face of its own.
   const test::Soup soup = test::Welded(test::ToSoup(*test::FineCube(2)));

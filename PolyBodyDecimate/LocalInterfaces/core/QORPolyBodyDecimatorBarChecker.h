@@ -46,6 +46,7 @@ class QORPolyBodyDecimatorBarChecker final : private QORPolyBodyBarGraphObserver
   bool IsCurveBar(int bar) const { return _graph.IsEdgeBar(bar) || _graph.IsBoundaryBar(bar); }
   int FindNextCurveBar(int bar, int node) const;
   double GetDeviation(int bar) const;
+  bool CheckSheets(int a, int b);
   bool CheckEdgeDeviation(int bar, int a, int b, Positions positions);
   bool CheckNormalDeviation(int node, int excluded, Positions positions) const;
   void RecordReferenceLines(int bar, int a, int b, const QORMathPoint& position);

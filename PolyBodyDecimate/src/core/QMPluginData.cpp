@@ -2,8 +2,8 @@
 // gives the corners of the removed node the surface vertices of the kept one.
 
 #include <algorithm>
-#include <utility>
 
+#include "PolySmallVector.h"
 #include "QORPolyBodyDecimatorQMPlugin.h"
 
 using namespace Poly::Decimate;
@@ -64,27 +64,35 @@ HRESULT Plugin::InterpolateLayerData(const Collapse& collapse, const QORMathPoin
   return S_OK;
 }
 
-/// On each side of the selected bar, the kept node takes the values of the removed one, or the mean of both.
+/// On each side of the bars that go, the kept node takes the values of the removed one, or the mean of both.
 void Plugin::CopyMergedData(int frame, bool average) {
-  const int bar = _selected.bar, kept = _selected.kept, removed = _selected.removed;
-  const std::pair<int, int> left{_graph->GetSurfaceVertex(kept, bar),
-                                 _graph->GetSurfaceVertexCW(removed, bar)};
-  std::pair<int, int> right{_graph->GetSurfaceVertexCW(kept, bar), _graph->GetSurfaceVertex(removed, bar)};
-  if (right.first == left.first) right = {};
-  for (const auto& [to, from] : {left, right})
+  const int kept = _selected.kept, removed = _selected.removed;
+  Poly::SmallVector<int, 4> done;
+  const auto copy = [&](int to, int from) {
+    if (!done.AppendIfNew(to)) return;
     for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
       DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
       const QORMathVector *const own = layer.Get(frame, to), *const other = layer.Get(frame, from);
       if (other) layer.Set(frame, to, average && own ? (*own + *other) / 2 : *other);
     }
+  };
+  for (const int bar : BarsAt(*_graph, kept)) {
+    if (_graph->GetMate(bar, kept) != removed) continue;
+    copy(_graph->GetSurfaceVertex(kept, bar), _graph->GetSurfaceVertexCW(removed, bar));
+    copy(_graph->GetSurfaceVertexCW(kept, bar), _graph->GetSurfaceVertex(removed, bar));
+  }
 }
 
 /// A solved placement lies inside a face, away from cuts, so the node has one surface vertex on each side.
 void Plugin::WriteSolvedData(int frame) {
-  const int bar = _selected.bar, kept = _selected.kept;
+  const int bar = _selected.bar, kept = _selected.kept, removed = _selected.removed;
+  const auto hasSeveralFans = [&](int node) {
+    return _graph->GetNextFan(node, _graph->GetFirstFan(node)) != 0;
+  };
+  // On an edge that was let go, each face keeps data of its own, and so does each of several sheets.
   if (_graph->GetSurfaceVertex(kept, bar) != _graph->GetSurfaceVertexCW(kept, bar) ||
-      _graph->GetNodeType(kept) != Graph::Face)
-    return CopyMergedData(frame, true);  // on an edge that was let go, each face keeps data of its own
+      _graph->GetNodeType(kept) != Graph::Face || hasSeveralFans(kept) || hasSeveralFans(removed))
+    return CopyMergedData(frame, true);
   for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
     const double* const values = &_frames[frame].solvedData[Stride * l];
     if (values[0] != QORdoubleMax)

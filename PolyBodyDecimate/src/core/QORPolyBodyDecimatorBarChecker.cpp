@@ -54,16 +54,23 @@ int Checker::FindNextCurveBar(int bar, int node) const {
                              ? _graph.IsBoundaryBar(other)
                              : _graph.IsEdgeBar(other) &&
                                    (_mergeEdgeBars || _graph.GetBarCell(other) == _graph.GetBarCell(bar));
-    if (other == bar || !isAlike) continue;
-    if (next) return 0;
+    // Bars that lie on each other, in several sheets, are one piece of the curve.
+    if (!isAlike || _graph.GetMate(other, node) == _graph.GetMate(bar, node)) continue;
+    if (next && _graph.GetMate(other, node) != _graph.GetMate(next, node)) return 0;
     next = other;
   }
   return next;
 }
 
+/// The largest of all bars that lie on this one.
 double Checker::GetDeviation(int bar) const {
-  const auto found = _deviations.find(bar);
-  return found == _deviations.end() ? 0.0 : found->second;
+  double deviation = 0;
+  const int node = _graph.Node0(bar), far = _graph.Node1(bar);
+  for (const int twin : BarsAt(_graph, node))
+    if (_graph.GetMate(twin, node) == far)
+      if (const auto found = _deviations.find(twin); found != _deviations.end())
+        deviation = std::max(deviation, found->second);
+  return deviation;
 }
 
 bool Checker::CheckEdgeDeviation(int bar, int a, int b, Positions positions) {
@@ -103,23 +110,39 @@ bool Checker::CheckNormalDeviation(int node, int excluded, Positions positions) 
 
 // ---- topology ----
 
-bool Checker::CheckTopology(int a, int b, bool avoidDuplicates) {
-  // A wing is the third node of a triangle that collapses.
-  Poly::SmallVector<int, 4> wings;
+/// Where several sheets lie on each other, the collapse has to be an ordinary one in each of them.
+bool Checker::CheckSheets(int a, int b) {
+  // The other two bars of a triangle that collapses become one.
+  Poly::SmallVector<int, 8> closing;
+  int nbShared = 0;
+  for (const int bar : BarsAt(_graph, a)) {
+    if (_graph.GetMate(bar, a) != b) continue;
+    ++nbShared;
+    for (const int node : {a, b})
+      if (Graph::Triangle triangle; _graph.GetTriangle(node, bar, triangle)) {
+        closing.push_back(triangle.bars[1]);
+        closing.push_back(triangle.bars[2]);
+      }
+  }
+  const auto countSheets = [&](int node) {
+    int count = 0;
+    for (int fan = _graph.GetFirstFan(node); fan; fan = _graph.GetNextFan(node, fan))
+      count += _graph.NextBarInFan(node, fan) != 0;
+    return count;
+  };
+  if (std::min(countSheets(a), countSheets(b)) > nbShared) return false;
+
   _marks.resize(_graph.GetMaxNodeIndex() + 1);
   ++_stamp;
-  for (const int bar : BarsAt(_graph, a)) {
-    _marks[_graph.GetMate(bar, a)] = _stamp;
-    if (_graph.GetMate(bar, a) != b) continue;
-    for (const int node : {a, b})
-      if (Graph::Triangle triangle; _graph.GetTriangle(node, bar, triangle))
-        wings.push_back(triangle.nodes[2]);
-  }
-  for (const int bar : BarsAt(_graph, b)) {
-    const int neighbour = _graph.GetMate(bar, b);
-    if (!_mergeEdgeBars && neighbour != a && _marks[neighbour] == _stamp && !wings.Contains(neighbour))
-      return false;
-  }
+  for (const int bar : BarsAt(_graph, a))
+    if (!closing.Contains(bar)) _marks[_graph.GetMate(bar, a)] = _stamp;
+  for (const int bar : BarsAt(_graph, b))
+    if (_marks[_graph.GetMate(bar, b)] == _stamp && !closing.Contains(bar)) return false;
+  return true;
+}
+
+bool Checker::CheckTopology(int a, int b, bool avoidDuplicates) {
+  if (!_mergeEdgeBars && !CheckSheets(a, b)) return false;
   if (!avoidDuplicates) return true;
 
   // Two triangles become equal when they stand on one bar, with a and b as their tips.

@@ -171,10 +171,10 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
 
   // ---- what a decimation has to keep ----
 
-  /// Settles the forced types. A node is forced to be a vertex unless it lies within one sheet and on no
-  /// edge, or simply on one. With `freeze` and an angle below 0 the boundary cannot change at all; with
-  /// another angle, in radians, it keeps the nodes at which it turns by more. The number of data layers that
-  /// constrain the positions changes none of this.
+  /// Settles the forced types. A node is forced to be a vertex unless it lies on no edge, or simply on one,
+  /// and at most one of the sheets that meet there ends at it. With `freeze` and an angle below 0 the
+  /// boundary cannot change at all; with another angle, in radians, it keeps the nodes at which it turns by
+  /// more. The number of data layers that constrain the positions changes none of this.
   HRESULT ComputeForcedTopology(bool freeze, double angleTolerance, unsigned nbConstraints);
   Type GetForcedNodeType(int node) const { return Type(_nodeData[node].forced); }
   Type GetForcedBarType(int bar) const { return _barData[bar].isFrozen ? Frozen : GetBarType(bar); }

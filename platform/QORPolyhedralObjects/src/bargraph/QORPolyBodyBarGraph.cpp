@@ -280,15 +280,17 @@ void Graph::SplitBarData(int bar, int node, int newBar) {
 
 Graph::Type Graph::FindForcedType(int node) const {
   if (GetNodeType(node) == Vertex) return Vertex;
-  int nbEdgeBars = 0, nbFreeFaceBars = 0, nbWireBars = 0;
+  int nbFreeBars = 0, nbFreeFaceBars = 0, nbWireBars = 0;
+  Poly::SmallVector<int, 4> edgeEnds;  // edge bars of several sheets may lie on each other
   for (const int bar : BarsAt(*this, node)) {
-    nbEdgeBars += IsEdgeBar(bar);
+    if (IsEdgeBar(bar)) edgeEnds.AppendIfNew(GetMate(bar, node));
+    nbFreeBars += IsBoundaryBar(bar);
     nbFreeFaceBars += !IsEdgeBar(bar) && IsBoundaryBar(bar);
     nbWireBars += IsWireBar(bar);
   }
   if (nbWireBars == 2 && GetNbBars(node) == 2) return Edge;
-  if (GetNextFan(node, GetFirstFan(node))) return Vertex;
-  return nbEdgeBars == 0 ? Face : nbEdgeBars == 2 && nbFreeFaceBars == 0 ? Edge : Vertex;
+  if (nbWireBars > 0 || nbFreeBars > 2) return Vertex;
+  return edgeEnds.empty() ? Face : edgeEnds.size() == 2 && nbFreeFaceBars == 0 ? Edge : Vertex;
 }
 
 bool Graph::IsBoundaryCorner(int node, double angle) const {
