@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <map>
 
@@ -169,16 +170,22 @@ TEST(JoinDecimate, NoPieceOfTheSurfaceVanishesIfTrianglesAreEnsured) {
 }
 
 TEST(JoinDecimate, SolidsKeepTheirCommonWall) {
+  // Two cubes side by side, with their triangles in any order.
   const test::Soup left = test::ToSoup(*test::FineCube(6));
   test::Soup right = left;
   for (QORMathPoint& p : right.points) p.x += 1;
-  Builder builder;
-  builder.SetChordalDeviation(1e-3, 1e-3);
-  builder.AddPolyBody(*test::MakeBody(test::Welded(test::Together({left, right}))));
-  const test::Soup result = test::ToSoup(*builder.Run());
-  EXPECT_EQ(result.triangles.size(), 24u);
-  EXPECT_NEAR(test::Volume(result), 2, 1e-9);
-  EXPECT_NEAR(test::Area(result), 12, 1e-9);
+  test::Soup pair = test::Welded(test::Together({left, right}));
+  test::Random random(1);
+  for (int round = 0; round < 4; ++round) {
+    Builder builder;
+    builder.SetChordalDeviation(1e-3, 1e-3);
+    builder.AddPolyBody(*test::MakeBody(pair));
+    const test::Soup result = test::ToSoup(*builder.Run());
+    EXPECT_EQ(result.triangles.size(), 24u);
+    EXPECT_NEAR(test::Volume(result), 2, 1e-9);
+    EXPECT_NEAR(test::Area(result), 12, 1e-9);
+    std::shuffle(pair.triangles.begin(), pair.triangles.end(), random);
+  }
 }
 
 TEST(JoinDecimate, FacesMergeAndPartByTheirAngles) {

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <numeric>
 #include <unordered_map>
 
 #include "JoinedMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
+#include "QORMathConstants.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyBarGraph.h"
@@ -242,19 +244,39 @@ class QORPolyBodyBarGraphBuilder::Conversion {
         Note(_graph.LinkBars(triangle.bars[i], triangle.nodes[(i + 1) % 3], triangle.bars[(i + 1) % 3]));
   }
 
+  /// Returns the angle of the material between two triangles that run against each other between two nodes.
+  double GetAngle(int low, int up, int down) const {
+    const auto place = [&](int corner) { return _graph.GetPosition(NodeAt(corner)); };
+    const auto next = [](int corner) { return corner % 3 == 2 ? corner - 2 : corner + 1; };
+    const QORMathPoint start = _graph.GetPosition(low);
+    const QORMathVector along = (place(next(up)) - start).Normalized();
+    const QORMathVector normal = along ^ (place(next(next(up))) - start);
+    const QORMathVector other = place(next(next(down))) - start;
+    const double angle = std::atan2(-(other * normal), (along ^ other) * normal);
+    // Solids are not as thin as this: the triangles are the two sides of a wall between solids.
+    constexpr double WallAngle = 0.01;
+    return angle > WallAngle ? angle : angle + 2 * QORPI;
+  }
+
   /// Between two nodes: a bar for each two sides that run against each other, those of one face first, and
-  /// for each that is left.
+  /// for each that is left. Where solids touch, each stays a sheet of its own.
   void PairSides(int low, std::span<Side> sides) {
     const int high = sides[0].high;
     for (const bool sameFace : {true, false})
       for (Side& up : sides) {
         if (up.corner < 0 || NodeAt(up.corner) != low) continue;
-        const auto down = std::find_if(sides.begin(), sides.end(), [&](const Side& side) {
-          return side.corner >= 0 && NodeAt(side.corner) == high &&
-                 (!sameFace || _triangles[side.corner / 3].face == _triangles[up.corner / 3].face);
-        });
-        if (down != sides.end())
-          AddBar(low, high, std::exchange(up.corner, -1), std::exchange(down->corner, -1));
+        Side* nearest = nullptr;
+        double least = 0;
+        for (Side& down : sides) {
+          if (down.corner < 0 || NodeAt(down.corner) != high ||
+              (sameFace && _triangles[down.corner / 3].face != _triangles[up.corner / 3].face))
+            continue;
+          const double angle = sides.size() > 2 ? GetAngle(low, up.corner, down.corner) : 0.0;
+          if (nearest && angle >= least) continue;
+          nearest = &down;
+          least = angle;
+        }
+        if (nearest) AddBar(low, high, std::exchange(up.corner, -1), std::exchange(nearest->corner, -1));
       }
     for (const Side& side : sides)
       if (side.corner >= 0) AddBar(low, high, side.corner, -1);
