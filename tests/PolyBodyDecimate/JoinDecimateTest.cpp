@@ -177,13 +177,26 @@ TEST(JoinDecimate, SolidsKeepTheirCommonWall) {
   test::Soup pair = test::Welded(test::Together({left, right}));
   test::Random random(1);
   for (int round = 0; round < 4; ++round) {
+    const Body body = test::MakeBody(pair);
+    test::ForEachVertex(*body, [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+      mesh.AddVertexTextureCoordLayer();
+      mesh.GetVertexTextureCoordLayer()->Set(vertex, {p.x + p.z, p.y});
+    });
     Builder builder;
     builder.SetChordalDeviation(1e-3, 1e-3);
-    builder.AddPolyBody(*test::MakeBody(pair));
-    const test::Soup result = test::ToSoup(*builder.Run());
-    EXPECT_EQ(result.triangles.size(), 24u);
-    EXPECT_NEAR(test::Volume(result), 2, 1e-9);
-    EXPECT_NEAR(test::Area(result), 12, 1e-9);
+    builder.DoProcessTextureLayer(round % 2 == 1);
+    builder.AddPolyBody(*body);
+    const Body result = builder.Run();
+    const test::Soup soup = test::ToSoup(*result);
+    EXPECT_EQ(soup.triangles.size(), 24u);
+    EXPECT_NEAR(test::Volume(soup), 2, 1e-9);
+    EXPECT_NEAR(test::Area(soup), 12, 1e-9);
+    test::ForEachVertex(*result, [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+      QORMathPoint2D uv(p.x + p.z, p.y);
+      if (mesh.GetVertexTextureCoordLayer()) mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
+      EXPECT_NEAR(uv.x, p.x + p.z, 1e-9);
+      EXPECT_NEAR(uv.y, p.y, 1e-9);
+    });
     std::shuffle(pair.triangles.begin(), pair.triangles.end(), random);
   }
 }

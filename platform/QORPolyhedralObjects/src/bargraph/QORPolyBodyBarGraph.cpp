@@ -328,8 +328,22 @@ Graph::Restriction Graph::GetBoundaryRestriction(int kept, int removed, int bar)
 
 Graph::Restriction Graph::GetTextureRestriction(int kept, int removed, int bar) const {
   if (GetNbDataLayers() == 0) return Anywhere;
+  const auto hasSeveralFans = [this](int node) { return GetNextFan(node, GetFirstFan(node)) != 0; };
+  const bool isStacked = hasSeveralFans(kept) || hasSeveralFans(removed);
+  // The data of a sheet follow only along a bar of its own.
+  const auto holdsOtherSheet = [&](int node) {
+    int nbOthers = 0;
+    for (int fan = GetFirstFan(node); fan; fan = GetNextFan(node, fan)) ++nbOthers;
+    for (const int other : BarsAt(*this, node)) nbOthers -= GetMate(other, node) == kept + removed - node;
+    return nbOthers > 0;
+  };
+  const bool keptIsHeld = isStacked && holdsOtherSheet(kept),
+             removedIsHeld = isStacked && holdsOtherSheet(removed);
   // A node may slide along a cut that simply passes through it.
-  if (IsCutBar(bar)) return Restrict(CountCutBars(kept) != 2, CountCutBars(removed) != 2, OnBar);
+  if (IsCutBar(bar))
+    return Restrict(keptIsHeld || CountCutBars(kept) != 2, removedIsHeld || CountCutBars(removed) != 2,
+                    OnBar);
   const bool staysInside = _insideCharts && _layers.FindLayer(DataVector::TextureCoordinates);
-  return Restrict(CountCutBars(kept) > 0, CountCutBars(removed) > 0, staysInside ? OnBar : Anywhere);
+  return Restrict(keptIsHeld || CountCutBars(kept) > 0, removedIsHeld || CountCutBars(removed) > 0,
+                  staysInside || isStacked ? OnBar : Anywhere);
 }
