@@ -211,10 +211,14 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
     part.triangles.push_back(mesh.triangles[t]);
     for (const int point : mesh.triangles[t]) part.box.AddInside(mesh.points[point]);
   }
-  std::vector<const Part*> shells;
+  // With lids over its holes, an open part tells what lies within, too.
+  Poly::DisjointSets borders(static_cast<int>(mesh.points.size()));
   for (auto& entry : parts) {
-    entry.second.isClosed = GetFreeSides(entry.second.triangles).empty();
-    if (entry.second.isClosed) shells.push_back(&entry.second);
+    Part& part = entry.second;
+    const std::vector<Side> free = GetFreeSides(part.triangles);
+    part.isClosed = free.empty();
+    for (const auto& [a, b] : free) borders.Unite(a, b);
+    for (const auto& [a, b] : free) part.triangles.push_back({b, a, borders.Find(a)});
   }
 
   std::vector<Corners> given;
@@ -230,8 +234,8 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
       nbTurned += wasGiven(a, c, b);
     }
     if (!part.isClosed) return nbTurned > nbKept;
-    const auto depth = std::count_if(shells.begin(), shells.end(),
-                                     [&](const Part* shell) { return LiesIn(mesh, part, *shell); });
+    const auto depth = std::count_if(parts.begin(), parts.end(),
+                                     [&](const auto& shell) { return LiesIn(mesh, part, shell.second); });
     // A shell inside another may also be a solid of its own, so its triangles are believed when they agree.
     if (depth > 0 && (nbKept == 0) != (nbTurned == 0)) return nbTurned > 0;
     return FacesInwards(mesh, part) != (depth % 2 == 1);

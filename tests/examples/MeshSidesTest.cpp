@@ -60,6 +60,15 @@ TEST(ChooseSides, TurnsEachSolidByItself) {
   }
 }
 
+TEST(ChooseSides, KeepsACavityInAPartWithAHole) {
+  Mesh mesh = MakeAngle();
+  mesh.triangles.erase(mesh.triangles.begin());
+  AddInvertedBox(mesh, {0.5, 0.5, 1}, {1.5, 1.5, 3});
+  const auto triangles = mesh.triangles;
+  ChooseSides(mesh, Mesh());
+  EXPECT_EQ(mesh.triangles, triangles);
+}
+
 /// The angle has 136 mm2, and an open box about a tenth or a hundredth of that.
 TEST(HasOpenParts, CountsWhatLacksASideBesideWholeParts) {
   const struct {
