@@ -129,6 +129,17 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
         EXPECT_NEAR(Volume(Heal(pose, MakeOptions(mode, 0), S_OK)), volume, 1e-9);
 }
 
+/// No triangle is missing, but many look the wrong way: most of the plate's area, and 7 of 12 in the cavity.
+TEST(LostParts, ClosedSurfacesBoundTheSolidHoweverTheirTrianglesTurn) {
+  Soup plate = Box({0, 0, 0}, {10, 10, 1}), cavity = Reversed(Box({3, 3, 3}, {7, 7, 7}));
+  for (auto& [a, b, c] : plate.triangles)
+    if (plate.points[a].z == plate.points[b].z && plate.points[b].z == plate.points[c].z) std::swap(a, b);
+  for (int i = 0; i < 7; ++i) std::swap(cavity.triangles[i][0], cavity.triangles[i][1]);
+  const Options options = MakeOptions(Options::ContactExactConformity, 0);
+  EXPECT_NEAR(Volume(Heal(plate, options, S_OK)), 100, 1e-9);
+  EXPECT_NEAR(Volume(Heal(Together({Box({0, 0, 0}, {10, 10, 10}), cavity}), options, S_OK)), 936, 1e-9);
+}
+
 /// The missing walls of a notch and a bore lie in one plane and have an edge in common. The other walls there
 /// look like one face of which half is turned over.
 TEST(LostParts, AFilledBoreIsTold) {

@@ -74,6 +74,8 @@ class SolidVolumes::Walls {
         wall.given += area;
         wall.isDeclared |= IsDeclared(face, triangle);
         wall.rising += area * GetTurn(face, triangle) * (back < front ? 1 : -1);
+        if (const Origin* const origin = FindOrigin(face, triangle); origin && _turns[origin->sheet] == 0)
+          wall.undecided += area;
         if (WasTurned(face, triangle)) wall.turned += area;
         if (!HasVolumeInFiliation(face, triangle) && CountTurns(face, triangle) == 0) wall.cancelled += area;
       }
@@ -101,18 +103,18 @@ class SolidVolumes::Walls {
   /// Returns true if the volume is neither solid nor a mere film.
   bool IsOpenSpace(unsigned volume) const { return !IsSolid(volume) && !IsFilm(volume); }
 
-  /// The area around volumes that are solid, but may have been cavities: most of their walls came in turned
-  /// the other way.
+  /// The area around volumes that are solid, but may have been cavities: most of their walls lie between
+  /// solids now, and came in turned the other way.
   double GetBuriedArea() const {
     std::vector<double> given(_numbers.size()), turned(_numbers.size());
     for (const auto& [sides, wall] : _walls)
       for (const unsigned volume : {sides.first, sides.second}) {
         given[volume] += wall.given;
-        turned[volume] += wall.turned;
+        if (IsSolid(sides.first) && IsSolid(sides.second)) turned[volume] += wall.turned;
       }
     double area = 0;
     for (unsigned volume = 0; volume < _numbers.size(); ++volume)
-      if (IsSolid(volume) && 2 * turned[volume] > given[volume]) area += given[volume];
+      if (2 * turned[volume] > given[volume]) area += given[volume];
     return area;
   }
 
@@ -124,6 +126,7 @@ class SolidVolumes::Walls {
                         ///< what has it on the other
     double cancelled = 0;     ///< of what came in, where sheets cancel each other
     double turned = 0;        ///< of what came in turned otherwise than most of its sheet
+    double undecided = 0;     ///< of what came in, where its sheet turns both ways
     double lids = 0;          ///< of the rest
     bool isDeclared = false;  ///< some of it bounds a declared volume
   };
@@ -210,7 +213,7 @@ class SolidVolumes::Walls {
 
   void FindTurns(const QORPolyBodyOverlay& overlay) {
     struct Areas {
-      double all = 0, outwards = 0;
+      double all = 0, outwards = 0, turned = 0;
       unsigned volume = 0;  // one that it bounds
     };
     std::vector<Areas> sheets(_owner._nbSheets);
@@ -222,6 +225,7 @@ class SolidVolumes::Walls {
       Areas& sheet = sheets[origin->sheet];
       const double area = GetTriangleArea(face, triangle);
       sheet.all += area;
+      if (origin->wasTurned) sheet.turned += area;
       const unsigned volume = back == OuterVolume ? front : back;
       sheet.volume = volume;
       if ((back != OuterVolume && front != OuterVolume) || CountTurns(face, triangle) == 0) return;
@@ -229,10 +233,11 @@ class SolidVolumes::Walls {
       if (LiesAlone(face, triangle) && _spaces[volume].thickness > _rounding) sheet.outwards += outward;
       outwards[bodies[volume]] += outward;
     });
+    constexpr double Undecided = 0.25;  // Midway between all triangles alike and as many of either turn.
     for (const Areas& sheet : sheets) {
-      const double outward =
-          IsRounding(std::abs(sheet.outwards), sheet.all) ? outwards[bodies[sheet.volume]] : sheet.outwards;
-      _turns.push_back(outward < 0 ? -1 : 1);
+      const bool isWithin = IsRounding(std::abs(sheet.outwards), sheet.all);
+      const double outward = isWithin ? outwards[bodies[sheet.volume]] : sheet.outwards;
+      _turns.push_back(isWithin && sheet.turned > Undecided * sheet.all ? 0 : outward < 0 ? -1 : 1);
     }
   }
 
@@ -255,7 +260,8 @@ class SolidVolumes::Walls {
       double given, lids;
       unsigned from, to;
       int rise;
-      bool isSkin;  ///< one side of what came in, not both
+      bool isSkin;       ///< one side of what came in, not both
+      bool isUndecided;  ///< solid on one side, space on the other
       bool operator<(const Way& other) const {
         return std::tie(given, lids) < std::tie(other.given, other.lids);
       }
@@ -267,8 +273,9 @@ class SolidVolumes::Walls {
       // Where half of a wall contradicts the other half, it parts nothing.
       const int rise = 2 * std::abs(wall.rising) <= wall.given ? 0 : wall.rising > 0 ? 1 : -1;
       const bool isSkin = 2 * wall.cancelled < wall.given;
-      ways[low].push_back({wall.given, wall.lids, low, high, rise, isSkin});
-      ways[high].push_back({wall.given, wall.lids, high, low, -rise, isSkin});
+      const bool isUndecided = 2 * wall.undecided > wall.given;
+      ways[low].push_back({wall.given, wall.lids, low, high, rise, isSkin, isUndecided});
+      ways[high].push_back({wall.given, wall.lids, high, low, -rise, isSkin, isUndecided});
     }
     _numbers.assign(ways.size(), 0);
     std::vector<bool> isKnown(ways.size());
@@ -280,7 +287,9 @@ class SolidVolumes::Walls {
       if (isKnown[way.to]) continue;
       isKnown[way.to] = true;
       const bool isBehindSkin = way.from == OuterVolume && way.isSkin;
-      _numbers[way.to] = isBehindSkin ? 1 : _numbers[way.from] + way.rise;
+      _numbers[way.to] = isBehindSkin      ? 1
+                         : way.isUndecided ? !IsSolid(way.from)
+                                           : _numbers[way.from] + way.rise;
       for (const Way& next : ways[way.to]) open.push(next);
     }
     // Whatever the other walls say, a declared volume lies behind its faces.
@@ -306,8 +315,8 @@ class SolidVolumes::Walls {
   const SolidVolumes& _owner;
   std::span<const unsigned> _lids;
   const double _size, _rounding;
-  std::vector<Space> _spaces;                            ///< by volume
-  std::vector<int> _turns;                               ///< by sheet: 1 if it turns outwards, or -1
+  std::vector<Space> _spaces;  ///< by volume
+  std::vector<int> _turns;     ///< by sheet: 1 if it turns outwards, -1, or 0 if nobody knows
   std::map<std::pair<unsigned, unsigned>, Wall> _walls;  ///< by the two volumes, the lower index first
   std::vector<int> _numbers;                             ///< by volume
 };
