@@ -129,7 +129,8 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
         EXPECT_NEAR(Volume(Heal(pose, MakeOptions(mode, 0), S_OK)), volume, 1e-9);
 }
 
-/// No triangle is missing, but many look the wrong way: most of the plate's area, and 7 of 12 in the cavity.
+/// No triangle is missing, but many look the wrong way: most of the plate's area, 7 of 12 in the first
+/// cavity, and all of the second, which lies in a block with every other triangle turned.
 TEST(LostParts, ClosedSurfacesBoundTheSolidHoweverTheirTrianglesTurn) {
   Soup plate = Box({0, 0, 0}, {10, 10, 1}), cavity = Reversed(Box({3, 3, 3}, {7, 7, 7}));
   for (auto& [a, b, c] : plate.triangles)
@@ -137,7 +138,10 @@ TEST(LostParts, ClosedSurfacesBoundTheSolidHoweverTheirTrianglesTurn) {
   for (int i = 0; i < 7; ++i) std::swap(cavity.triangles[i][0], cavity.triangles[i][1]);
   const Options options = MakeOptions(Options::ContactExactConformity, 0);
   EXPECT_NEAR(Volume(Heal(plate, options, S_OK)), 100, 1e-9);
-  EXPECT_NEAR(Volume(Heal(Together({Box({0, 0, 0}, {10, 10, 10}), cavity}), options, S_OK)), 936, 1e-9);
+  Soup block = Box({0, 0, 0}, {10, 10, 10});
+  EXPECT_NEAR(Volume(Heal(Together({block, cavity}), options, S_OK)), 936, 1e-9);
+  for (int i = 0; i < 12; i += 2) std::swap(block.triangles[i][0], block.triangles[i][1]);
+  EXPECT_NEAR(Volume(Heal(Together({block, Box({3, 3, 3}, {7, 7, 7})}), options, S_OK)), 936, 1e-9);
 }
 
 /// The missing walls of a notch and a bore lie in one plane and have an edge in common. The other walls there

@@ -218,26 +218,35 @@ class SolidVolumes::Walls {
     };
     std::vector<Areas> sheets(_owner._nbSheets);
     const std::vector<unsigned> bodies = FindBodies(overlay);
-    std::map<unsigned, double> outwards;  // by body
+    std::map<unsigned, Areas> wholes;  // by body
     ForEachWallTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
       const Origin* const origin = FindOrigin(face, triangle);
       if (!origin) return;
       Areas& sheet = sheets[origin->sheet];
       const double area = GetTriangleArea(face, triangle);
-      sheet.all += area;
-      if (origin->wasTurned) sheet.turned += area;
       const unsigned volume = back == OuterVolume ? front : back;
       sheet.volume = volume;
+      Areas& whole = wholes[bodies[volume]];
+      for (Areas* areas : {&sheet, &whole}) {
+        areas->all += area;
+        if (origin->wasTurned) areas->turned += area;
+      }
       if ((back != OuterVolume && front != OuterVolume) || CountTurns(face, triangle) == 0) return;
       const double outward = back == OuterVolume ? area : -area;
       if (LiesAlone(face, triangle) && _spaces[volume].thickness > _rounding) sheet.outwards += outward;
-      outwards[bodies[volume]] += outward;
+      whole.outwards += outward;
     });
-    constexpr double Undecided = 0.25;  // Midway between all triangles alike and as many of either turn.
+    // Where much of the skin turns the other way, the turns of what lies within are no better.
+    const auto turnsBothWays = [](const Areas& areas) {
+      constexpr double Undecided = 0.25;  // Midway between all triangles alike and as many of either turn.
+      return areas.turned > Undecided * areas.all;
+    };
     for (const Areas& sheet : sheets) {
+      const Areas& whole = wholes[bodies[sheet.volume]];
       const bool isWithin = IsRounding(std::abs(sheet.outwards), sheet.all);
-      const double outward = isWithin ? outwards[bodies[sheet.volume]] : sheet.outwards;
-      _turns.push_back(isWithin && sheet.turned > Undecided * sheet.all ? 0 : outward < 0 ? -1 : 1);
+      const double outward = isWithin ? whole.outwards : sheet.outwards;
+      const bool isUndecided = isWithin && (turnsBothWays(sheet) || turnsBothWays(whole));
+      _turns.push_back(isUndecided ? 0 : outward < 0 ? -1 : 1);
     }
   }
 
