@@ -28,6 +28,14 @@ std::optional<Way> GetNextWay(const AttemptReport& last, std::span<const Way> wa
   return next == ways.end() ? std::nullopt : std::optional(*next);
 }
 
+/// Where needless vertices have gone, faces that miss each other by rounding only can look as if an operand
+/// contradicted itself. Only the same attempt with all vertices tells.
+bool NeedsAllVertices(const AttemptReport& last) {
+  const Options& options = last.attempt.options;
+  return last.attempt.way == Way::BetweenOperands && last.refusal == Refusal::Numbers &&
+         !options.DoDisableDecimation() && options.IsOverlayChangeActive(OverlayLevel::Decimation8);
+}
+
 Options GetOptions(const Options& asked, Way way, double rounding) {
   Options options = asked;
   options.SetDisableIterativeOverlay(way == Way::InOneRun);
@@ -93,13 +101,15 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
                                                                        : Way::InOneRun;
   BooleanAttempt next;
   double rounding = 0;
+  bool needsAllVertices = false;
   const auto nbRepeats = std::ranges::count(made, Refusal::Wall, &AttemptReport::refusal);
   if (!made.empty()) {
     const AttemptReport& last = made.back();
     if (last.refusal == Refusal::Stopped || last.refusal == Refusal::Operands) return {};
     if (isTolerant ? !asked.DoFiltering() : asked.DoGriddedArithmetic()) return {};
-    const bool isRepeated =
-        last.refusal == Refusal::Wall && nbRepeats <= MostRepeats && last.attempt.way != Way::JoiningCracks;
+    needsAllVertices = NeedsAllVertices(last);
+    const bool isRepeated = needsAllVertices || (last.refusal == Refusal::Wall && nbRepeats <= MostRepeats &&
+                                                 last.attempt.way != Way::JoiningCracks);
     way = isRepeated   ? last.attempt.way
           : isTolerant ? GetNextWay(last, TolerantWays)
                        : GetNextWay(last, ExactWays);
@@ -111,6 +121,7 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
   }
   next.way = *way;
   next.options = GetOptions(asked, *way, rounding);
+  if (needsAllVertices) next.options.SetDisableDecimation(true);
   next.isBeforeExactPoints = !isTolerant && !asked.DoGriddedArithmetic() && way != Way::OnExactPoints;
   next.wallThickness = isTolerant ? asked.GetOverlayingTolerance() : 0;
   next.looksForLostWallsEarly = isTolerant && nbRepeats < MostRepeats;

@@ -32,10 +32,10 @@ class QORProgressCallback;
 /// for it.
 ///
 /// An attempt that fails is followed by others, unless the progress callback stopped it (E_ABORT). Without a
-/// tolerance:
-/// 1. on the integer grid, which moves points by up to about 1e-7 of the largest coordinate;
-/// 2. taking for equal what differs by rounding only;
-/// 3. with exact points, which are rounded to doubles only in the result.
+/// tolerance, after the first attempt with exact points, which are rounded to doubles only in the result:
+/// 1. in passes, with points in doubles;
+/// 2. the same, taking for equal what differs by rounding only;
+/// 3. with exact points again, and each operand is cut along itself, too.
 ///
 /// With a tolerance, after the first attempt in passes, which below level 200 follows one that cuts in one
 /// run:

@@ -14,7 +14,7 @@ using Way = BooleanAttempt::Way;
 
 TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   constexpr double Tolerance = 0.1;
-  enum Request { Exact, Gridded, Tolerant, InOneRun, Unfiltered };
+  enum Request { Exact, Decimated, Gridded, Tolerant, InOneRun, Unfiltered };
   const struct {
     Request request;
     Refusal first, others;
@@ -25,6 +25,15 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
        Refusal::Passes,
        {Way::BetweenOperands, Way::InPasses, Way::WithinRounding, Way::OnExactPoints}},
       {Exact, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::OnExactPoints}},
+      // With all vertices it tells whether an operand is to blame.
+      {Decimated,
+       Refusal::Numbers,
+       Refusal::Numbers,
+       {Way::BetweenOperands, Way::BetweenOperands, Way::OnExactPoints}},
+      {Decimated,
+       Refusal::Numbers,
+       Refusal::Result,
+       {Way::BetweenOperands, Way::BetweenOperands, Way::InPasses, Way::WithinRounding, Way::OnExactPoints}},
       {Exact, Refusal::Stopped, Refusal::None, {Way::BetweenOperands}},
       {Exact, Refusal::Operands, Refusal::None, {Way::BetweenOperands}},
       {Gridded, Refusal::Passes, Refusal::None, {Way::InPasses}},
@@ -50,6 +59,8 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
     asked.SetDoTolerant(request >= Tolerant);
     asked.SetOverlayingTolerance(request >= Tolerant ? Tolerance : 0);
     asked.SetDoGriddedArithmetic(request == Gridded);
+    if (request == Decimated)
+      asked.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
     asked.SetDisableIterativeOverlay(request == InOneRun);
     asked.SetDoFiltering(request != Unfiltered);
     std::vector<AttemptReport> made;
