@@ -227,9 +227,11 @@ class SolidVolumes::Walls {
       const unsigned volume = back == OuterVolume ? front : back;
       sheet.volume = volume;
       Areas& whole = wholes[bodies[volume]];
+      // Where sheets lie on each other, one of them may well turn the other way.
+      const bool isTurned = origin->wasTurned && LiesAlone(face, triangle);
       for (Areas* areas : {&sheet, &whole}) {
         areas->all += area;
-        if (origin->wasTurned) areas->turned += area;
+        if (isTurned) areas->turned += area;
       }
       if ((back != OuterVolume && front != OuterVolume) || CountTurns(face, triangle) == 0) return;
       const double outward = back == OuterVolume ? area : -area;
