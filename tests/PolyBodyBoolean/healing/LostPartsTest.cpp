@@ -120,6 +120,7 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
       {Together({block, recess}), 904},
       {Together({block, open}), 904},  // the block's top covers it
       {Together({block, Reversed(block), cavity, Reversed(cavity)}), 936},
+      {Together({block, cavity, Reversed(cavity)}), 1000},  // an insert in the cavity
       {Together({block, recess, recess}), 904},
   };
   Random random(2);

@@ -15,6 +15,7 @@
 #include "PolyOverlayTriangleListTable.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayVolumeFiliation.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyMeshImpl.h"
@@ -102,6 +103,7 @@ HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
     Triangle triangle;
     int place;  // the number of the first member with these corners
     bool hasCopies;
+    int turns;  // how many lie here, less those that turn the other way
   };
   std::vector<Member> members;
   std::vector<QORMathPoint> points;
@@ -110,21 +112,32 @@ HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
     if (IsTriangleKept(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners)))
       continue;
     // Copies on the same vertices are one triangle already, which has a list.
-    const QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
-    members.push_back({{}, triangle, 0, face->lists && face->lists->HasList(triangle.triangle)});
+    QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
+    FiliationList sheets;
+    GetTriangleOwnFiliation(face, triangle.triangle, sheets);
+    int turns = 0;
+    for (const FiliationEntry& sheet : sheets) turns += sheet.second;
+    members.push_back({{}, triangle, 0, face->lists && face->lists->HasList(triangle.triangle), turns});
     points.insert(points.end(), corners, corners + 3);
   }
   const std::vector<int> numbers = Poly::WeldPoints(points, overlay.GetThreadMode());
   for (std::size_t i = 0; i < members.size(); ++i) {
-    std::copy_n(&numbers[3 * i], 3, members[i].corners.begin());
-    std::ranges::sort(members[i].corners);
+    auto& corners = members[i].corners;
+    std::copy_n(&numbers[3 * i], 3, corners.begin());
+    std::ranges::rotate(corners, std::ranges::min_element(corners));
+    if (corners[1] > corners[2]) {
+      std::swap(corners[1], corners[2]);
+      members[i].turns *= -1;
+    }
   }
   std::ranges::sort(members, {},
                     [](const Member& member) { return std::tuple(member.corners, member.triangle); });
   for (int i = 0; i < std::ssize(members); ++i) {
     const bool isCopy = i > 0 && members[i].corners == members[i - 1].corners;
     members[i].place = isCopy ? members[i - 1].place : i;
-    if (isCopy) members[members[i].place].hasCopies = true;
+    if (!isCopy) continue;
+    members[members[i].place].hasCopies = true;
+    members[members[i].place].turns += members[i].turns;
   }
   if (std::ranges::none_of(members, &Member::hasCopies)) return S_FALSE;
 
@@ -150,6 +163,11 @@ HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
   }
   std::vector<bool> areWalls(members.size());
   for (const int place : ends) areWalls[regions.Find(place)] = true;
+  // An insert fills its cavity, unless all triangles are there once for each side.
+  const auto isPlace = [&](const Member& member) { return &member == &members[member.place]; };
+  if (std::ranges::any_of(members, [&](const Member& own) { return isPlace(own) && !own.hasCopies; }))
+    for (const Member& own : members)
+      if (isPlace(own) && own.hasCopies && own.turns == 0) areWalls[regions.Find(own.place)] = true;
 
   HRESULT code = S_OK;
   std::set<unsigned> emptied;
