@@ -289,25 +289,6 @@ TEST(ExactBoolean, ChainsThroughFiles) {
     }
 }
 
-/// A file makes the flat faces of a slanted part uneven. Those of a copy that is flush with them then cross
-/// them along many lines, which must not stay in the result.
-TEST(ExactBoolean, FlushCopiesThroughFiles) {
-  const QORMathTransformation turned(0.7, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
-  const Soup star = test::Prism(test::RegularPolygon(60, 20), 0, 10);
-  Soup copy = star;
-  for (QORMathPoint& p : copy.points) p = p + QORMathVector(7.3, 4.1, 0);
-  const auto unite = [&](auto write) {
-    return Combine(QORPolyBoolean::eBooleanUnion, write(test::Moved(star, turned)),
-                   write(test::Moved(copy, turned)));
-  };
-  const Soup inDoubles = unite([](const Soup& soup) { return soup; });
-  for (const int digits : {0, 6}) {
-    const Soup result = unite([&](const Soup& soup) { return ThroughFile(soup, digits); });
-    EXPECT_LT(result.triangles.size(), 2 * inDoubles.triangles.size()) << digits;
-    EXPECT_NEAR(test::Volume(result), test::Volume(inDoubles), 0.1) << digits;
-  }
-}
-
 /// What a file can tell apart is no fold: solids in one operand that overlap by a little more than their
 /// rounding are cut exactly, as if they were two operands.
 TEST(ExactBoolean, ThinOverlapsWithinAnOperandStayExact) {

@@ -27,9 +27,6 @@ using Positions = std::array<const QORMathTransformation*, 2>;
 /// A fold is a crossing of an operand with itself from which one of the triangles or edges gets out by two
 /// steps. What hangs together with a deeper crossing is the operand's own shape and stays, and an operand
 /// whose coordinates need all digits of a double has no folds.
-///
-/// A file also makes flat faces uneven. Where such a face lies on one of the other operand, the two cross
-/// along many lines, no deeper than that. These count as folds, too.
 std::vector<double> FindFileFolds(const Boundary& boundary, const std::vector<int>& near,
                                   const QORPolyMeshArrangement& arrangement, const Positions& positions,
                                   ThreadMode mode);

@@ -80,8 +80,6 @@ class FileCoordinates {
   double _stretch = 1;
 };
 
-using FilesOfOperands = std::array<FileCoordinates, 2>;
-
 // ---- crossings ----
 
 /// An edge or a triangle of the input.
@@ -123,61 +121,6 @@ double DepthOf(const Element& a, const Element& b) {
   return depth;
 }
 
-/// Rounding moves two points by up to the root of 3 steps against each other.
-constexpr double MostSteps = 2;
-
-/// The edges inside flat faces that a file has made uneven: the two triangles there miss a common plane by a
-/// hair. Knows those of triangles that were cut.
-class UnevenEdges {
- public:
-  explicit UnevenEdges(const QORPolyMeshArrangement& arrangement) {
-    const MeshAccess& mesh = arrangement.GetTriangles();
-    std::vector<char> wasCut(mesh.Size());
-    for (int i = 0; i < arrangement.GetNbPieces(); ++i) {
-      const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(i);
-      wasCut[piece.origin] |= piece.corners != mesh.corners[piece.origin];
-    }
-    struct Side {
-      std::array<int, 2> ends;
-      int triangle, apex;  ///< `apex` is a corner from 0 to 2
-      auto operator<=>(const Side&) const = default;
-    };
-    std::vector<Side> sides;
-    for (int t = 0; t < mesh.Size(); ++t)
-      for (int k = 0; k < 3 && wasCut[t]; ++k) {
-        const auto [low, high] = std::minmax(mesh.corners[t][k], mesh.corners[t][(k + 1) % 3]);
-        sides.push_back({{low, high}, t, (k + 2) % 3});
-      }
-    std::ranges::sort(sides);
-    for (std::size_t i = 1; i < sides.size(); ++i) {
-      const Side &a = sides[i - 1], &b = sides[i];
-      if (a.ends != b.ends ||
-          OwnersOf(mesh.multiplicities[a.triangle]) != OwnersOf(mesh.multiplicities[b.triangle]) ||
-          mesh.GetSide(a.triangle, b.triangle, b.apex) == 0)
-        continue;
-      const QORMathPoint& corner = mesh.Corner(a.triangle, 0);
-      const QORMathVector normal =
-          (mesh.Corner(a.triangle, 1) - corner) ^ (mesh.Corner(a.triangle, 2) - corner);
-      _edges.push_back(
-          {a.ends, std::fabs(normal * (mesh.Corner(b.triangle, b.apex) - corner)) / normal.Norm()});
-    }
-  }
-
-  /// Returns true if the edge is one, in a file whose numbers lie that far apart.
-  bool Contains(int a, int b, double step) const {
-    const std::array<int, 2> ends{std::min(a, b), std::max(a, b)};
-    const auto found = std::ranges::lower_bound(_edges, ends, {}, &Edge::ends);
-    return found != _edges.end() && found->ends == ends && found->height <= MostSteps * step;
-  }
-
- private:
-  struct Edge {
-    std::array<int, 2> ends;
-    double height;  ///< of the far corner of one triangle above the plane of the other
-  };
-  std::vector<Edge> _edges;
-};
-
 /// What makes a new point of the arrangement.
 struct Crossing {
   double step = 0;  ///< the largest of the coordinates in question; 0 if one of them has none
@@ -186,8 +129,10 @@ struct Crossing {
 
 class Crossings {
  public:
-  Crossings(const QORPolyMeshArrangement& arrangement, const FilesOfOperands& files, ThreadMode mode)
-      : _arrangement(arrangement), _files(files), _owners(arrangement.GetNbPoints()) {
+  Crossings(const QORPolyMeshArrangement& arrangement, const Positions& positions, ThreadMode mode)
+      : _arrangement(arrangement),
+        _coordinates{FileCoordinates(positions[0]), FileCoordinates(positions[1])},
+        _owners(arrangement.GetNbPoints()) {
     ForEachIndex(arrangement.GetNbPieces(), mode, [&](int i) {
       const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(i);
       for (int corner : piece.corners)
@@ -203,10 +148,11 @@ class Crossings {
     Crossing crossing;
     for (const Element& element : elements)
       for (const QORMathPoint& corner : element.GetCorners()) {
-        const double step = _files[element.owners == Second].GetStep(corner);
+        const double step = _coordinates[element.owners == Second].GetStep(corner);
         if (step == 0) return {};
         crossing.step = std::max(crossing.step, step);
       }
+    constexpr double MostSteps = 2;  // rounding moves two points by up to the root of 3 against each other
     const auto isShallow = [&](const Element& a, const Element& b) {
       return DepthOf(a, b) <= MostSteps * crossing.step;
     };
@@ -239,29 +185,13 @@ class Crossings {
   }
 
   const QORPolyMeshArrangement& _arrangement;
-  const FilesOfOperands& _files;
+  const FileCoordinates _coordinates[2];
   std::vector<int> _owners;  ///< by point of the arrangement
 };
 
-/// Returns true if an edge pierces a triangle from a file, and leaves its plane by hardly more than the
-/// coarsest file could have moved it.
-bool IsGrazing(const QORPolyMeshArrangement& arrangement, const FilesOfOperands& files, int point) {
-  const auto& [kind, e] = arrangement.GetKey(point);
-  if (kind != VertexKey::EdgeAndTriangle) return false;
-  const MeshAccess& mesh = arrangement.GetTriangles();
-  const QORMathPoint& corner = mesh.Corner(e[2], 0);
-  const QORMathVector normal = (mesh.Corner(e[2], 1) - corner) ^ (mesh.Corner(e[2], 2) - corner);
-  const double height = std::min(std::fabs(normal * (mesh.points[e[0]] - corner)),
-                                 std::fabs(normal * (mesh.points[e[1]] - corner)));
-  constexpr double CoarsestStep = 1e-5;  // of six digits, as a share of the coordinate
-  return height <= MostSteps * CoarsestStep * Largest(corner.ToVector()) * normal.Norm() &&
-         files[OwnersOf(mesh.multiplicities[e[2]]) == Second].GetStep(corner) != 0;
-}
-
-/// Returns true if some new point lies among triangles of one operand only, or where an edge of one hardly
-/// leaves a triangle of the other. Most runs have none.
+/// Returns true if some new point lies among triangles of one operand only. Most runs have none.
 bool MayHaveFolds(const Boundary& boundary, const std::vector<int>& near,
-                  const QORPolyMeshArrangement& arrangement, const FilesOfOperands& files) {
+                  const QORPolyMeshArrangement& arrangement) {
   std::vector<char> owners(boundary.points.size());
   for (int t : near) {
     const Boundary::Triangle& triangle = boundary.triangles[t];
@@ -269,8 +199,7 @@ bool MayHaveFolds(const Boundary& boundary, const std::vector<int>& near,
     for (int corner : triangle.corners) owners[corner] |= static_cast<char>(ofPiece);
   }
   for (std::size_t i = 0; i < owners.size(); ++i)
-    if (const int origin = boundary.origins[i]; owners[i] != Nobody && !arrangement.IsInputPoint(origin) &&
-                                                (owners[i] != Both || IsGrazing(arrangement, files, origin)))
+    if ((owners[i] == First || owners[i] == Second) && !arrangement.IsInputPoint(boundary.origins[i]))
       return true;
   return false;
 }
@@ -280,50 +209,28 @@ bool MayHaveFolds(const Boundary& boundary, const std::vector<int>& near,
 std::vector<double> FindFileFolds(const Boundary& boundary, const std::vector<int>& near,
                                   const QORPolyMeshArrangement& arrangement, const Positions& positions,
                                   ThreadMode mode) {
-  const FilesOfOperands files{FileCoordinates(positions[0]), FileCoordinates(positions[1])};
-  if (!MayHaveFolds(boundary, near, arrangement, files)) return {};
-  const Crossings crossings(arrangement, files, mode);
+  if (!MayHaveFolds(boundary, near, arrangement)) return {};
+  const Crossings crossings(arrangement, positions, mode);
   std::vector<char> isNear(boundary.points.size());
   for (int t : near)
     for (int corner : boundary.triangles[t].corners) isNear[corner] = true;
 
-  // What both operands make has been through no file yet. It only goes with a fold that it touches, or where
-  // a flat face of one has become uneven in its file. Few runs have either, so most points wait until one
-  // shows.
-  enum Role : char { None, Waiting, Fold, OwnShape, Follower };
+  // What both operands make has been through no file yet. It only goes with a fold that it touches.
+  enum Role : char { None, Fold, OwnShape, Follower };
   std::vector<Role> roles(boundary.points.size());
   std::vector<double> steps(boundary.points.size());
-  const auto describe = [&](int i) {
-    const int origin = boundary.origins[i];
-    const Crossing crossing = crossings.Describe(origin);
-    const bool isOwn = crossings.IsOfOneOperand(origin);
-    roles[i] = crossing.step == 0         ? None
-               : isOwn && crossing.isDeep ? OwnShape
-               : isOwn                    ? Fold
-               : crossing.isDeep          ? None
-                                          : Follower;
-    steps[i] = crossing.step;
-  };
   ForEachIndex(roles.size(), mode, [&](int i) {
     const int origin = boundary.origins[i];
     if (!isNear[i] || arrangement.IsInputPoint(origin)) return;
-    if (crossings.IsOfOneOperand(origin) || IsGrazing(arrangement, files, origin))
-      describe(i);
-    else
-      roles[i] = Waiting;
+    const Crossing crossing = crossings.Describe(origin);
+    if (crossing.step == 0) return;
+    if (crossings.IsOfOneOperand(origin))
+      roles[i] = crossing.isDeep ? OwnShape : Fold;
+    else if (!crossing.isDeep)
+      roles[i] = Follower;
+    steps[i] = crossing.step;
   });
-  if (std::ranges::find(roles, Follower) != roles.end()) {
-    const UnevenEdges uneven(arrangement);
-    ForEachIndex(roles.size(), mode, [&](int i) {
-      if (roles[i] != Follower) return;
-      const auto& [kind, e] = arrangement.GetKey(boundary.origins[i]);
-      if (uneven.Contains(e[0], e[1], steps[i])) roles[i] = Fold;
-    });
-  }
   if (std::ranges::find(roles, Fold) == roles.end()) return {};
-  ForEachIndex(roles.size(), mode, [&](int i) {
-    if (roles[i] == Waiting) describe(i);
-  });
 
   DisjointSets joined(static_cast<int>(roles.size()));
   for (int t : near) {
