@@ -22,6 +22,7 @@
 #include "PolyOverlaySolidWalls.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "QORBVHTree.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBodyOverlay.h"
