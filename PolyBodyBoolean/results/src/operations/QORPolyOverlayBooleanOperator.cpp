@@ -6,6 +6,7 @@
 #include "PolyOverlayBooleanFaceClassifier.h"
 #include "PolyOverlayBooleanOperationBodyBuilder.h"
 #include "PolyOverlayStageRuns.h"
+#include "PolyStopQuestion.h"
 #include "QORAssert.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyOverlay.h"
@@ -34,6 +35,12 @@ bool AreSolids(std::span<QORPolyOverlayOperand* const> operands) {
   return std::ranges::all_of(operands, [](const QORPolyOverlayOperand* operand) {
     return operand->dimensions == QORPolyOverlayOperand::Solids;
   });
+}
+
+/// Asks nobody whether it may go on, since the result is there already.
+bool IsClosed(const QORPolyBody& result) {
+  const Poly::StopQuestion nobody(nullptr);
+  return QORPolyBodyIsClosed::IsBodyClosed(result) == S_OK;
 }
 
 }  // namespace
@@ -67,7 +74,6 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   builder.SetPlainBars(propagator.TakePlainBars());
   const HRESULT code = builder.Run(overlay, transformation, _observer, result);
   // What numbers without a contradiction choose of two solids has no border.
-  QOR_ASSERT(FAILED(code) || !result || !AreSolids(overlay.GetOperands()) ||
-             QORPolyBodyIsClosed::IsBodyClosed(*result) == S_OK);
+  QOR_ASSERT(FAILED(code) || !result || !AreSolids(overlay.GetOperands()) || IsClosed(*result));
   return code;
 }
