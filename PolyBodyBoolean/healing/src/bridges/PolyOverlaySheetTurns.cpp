@@ -124,7 +124,7 @@ HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
   for (std::size_t i = 0; i < members.size(); ++i) {
     auto& corners = members[i].corners;
     std::copy_n(&numbers[3 * i], 3, corners.begin());
-    std::ranges::rotate(corners, std::ranges::min_element(corners));
+    std::rotate(std::begin(corners), std::ranges::min_element(corners), std::end(corners));
     if (corners[1] > corners[2]) {
       std::swap(corners[1], corners[2]);
       members[i].turns *= -1;
