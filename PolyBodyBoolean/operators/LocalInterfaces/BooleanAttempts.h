@@ -13,14 +13,14 @@ namespace PolyOverlay {
 /// One way to cut two bodies along each other. Whoever wants another way makes another value.
 struct BooleanAttempt {
   enum Way {
-    BetweenOperands,       ///< on exact points, each operand only along the other one
+    BetweenOperands,       ///< on exact points, along itself only an operand whose shells may cross
     InOneRun,              ///< finds all contacts first, and cuts once
     InPasses,              ///< cuts in doubles, and looks again until nothing is left
     WithoutThinTriangles,  ///< in passes; triangles go that are much thinner than the tolerance
     Wider,                 ///< the same with half as much tolerance again
     JoiningCracks,         ///< as `WithoutThinTriangles`, and joins the sides of narrow cracks in one operand
     WithinRounding,        ///< in passes, taking for equal what differs by rounding only
-    OnExactPoints          ///< each operand also along itself
+    OnExactPoints          ///< likewise, but always along itself, too
   };
 
   Way way = InPasses;
