@@ -20,7 +20,7 @@ struct BooleanAttempt {
     Wider,                 ///< the same with half as much tolerance again
     JoiningCracks,         ///< as `WithoutThinTriangles`, and joins the sides of narrow cracks in one operand
     WithinRounding,        ///< in passes, taking for equal what differs by rounding only
-    OnExactPoints          ///< likewise, but always along itself, too
+    OnExactPoints          ///< as `BetweenOperands`, but each operand is always cut along itself, too
   };
 
   Way way = InPasses;
