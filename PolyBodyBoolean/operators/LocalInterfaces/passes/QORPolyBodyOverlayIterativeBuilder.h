@@ -81,7 +81,6 @@ class QORPolyBodyOverlayIterativeBuilder {
 
   HRESULT DetectContacts();
   HRESULT GetTTContacts();
-  HRESULT GetVTContacts();
   HRESULT ProcessContacts(unsigned newTipLimit);
   HRESULT Regularize();
   HRESULT RegularizeAndMergeTips(bool isStalling);

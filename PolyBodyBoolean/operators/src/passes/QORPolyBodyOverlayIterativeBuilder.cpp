@@ -24,11 +24,9 @@
 #include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyBodyOverlayOptions.h"
-#include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayDebug.h"
-#include "QORPolyOverlayVertex.h"
 #include "QORProgressCallback.h"
 
 using namespace PolyOverlay;
@@ -176,7 +174,6 @@ HRESULT Builder::DetectContacts() {
                      ? _overlay.UpdateKDTrees(ApplyChangesAndRebuild)
                      : BuildKDTrees(_overlay, GetResolutionOrDefault(MakeCondition()));
   if (SUCCEEDED(code)) code = GetTTContacts();
-  if (SUCCEEDED(code)) code = GetVTContacts();
   _elements.ClearSecondAndFourthSets();
   return code;
 }
@@ -216,24 +213,6 @@ HRESULT Builder::GetTTContacts() {
   }
   _elements.changedTriangles.RemoveAll();
   return code;
-}
-
-/// Vertices without edges and faces are on no triangle that could find their contacts.
-HRESULT Builder::GetVTContacts() {
-  KeySet<Tip> tips;
-  for (const Tip& tip : _elements.changedTips) {
-    const QORPolyOverlayCell* cell = _overlay.GetCell(tip.cellId);
-    if (cell && cell->AsVertex() && IsIsolatedVertexCell(cell->AsVertex()) &&
-        GetPermanentRefKey(_overlay, tip) == tip)
-      tips.Insert(tip);
-  }
-  TipContactOperator search(_overlay);
-  search.PermanentMode = true;
-  search.SetFilter([&](const Tip& tip, const Triangle& triangle) {
-    return IsPermanentRef(_overlay, triangle) && conditions.tipAndTriangle(tip, triangle);
-  });
-  const auto setUp = [](QORPolyOverlayContactDetector& detector) { return SetUpDetector(detector, 0); };
-  return search.GetContacts(tips, *GetTriangleKDTree(_overlay), setUp, 0, true);
 }
 
 HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
