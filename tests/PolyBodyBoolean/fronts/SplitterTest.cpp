@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Bodies.h"
+#include "LatticeBoxes.h"
 #include "Measures.h"
 #include "Origins.h"
 #include "Overlays.h"
@@ -406,6 +407,27 @@ TEST(Splitter, ASheetThatEndsInsideGivesNoSide) {
     EXPECT_NE(status, Splitter::eFine) << level;
     EXPECT_EQ(splitter.Run(*block, nullptr, *sheet, nullptr, 0), E_FAIL);
   }
+}
+
+/// A ring of eight cubes. Two planes of the tool cut a slice out of it that is thinner than the tolerance,
+/// and a third one cuts off half of three cubes.
+TEST(Splitter, ASliceThinnerThanTheToleranceJoinsItsNeighbourOnBothSides) {
+  const BodyPtr ring = test::MakeBody(test::LatticeSolid(
+      3, [](const test::LatticePoint& cell) { return cell[2] == 0 && (cell[0] != 1 || cell[1] != 1); }));
+  test::Soup tool;
+  for (const auto& [x, end, isTurned] :
+       {std::tuple(1.5, 1.5, false), {1.505, 1.5, true}, {2.5, 9.0, false}}) {
+    const test::Soup plane{{{x, -9, -9}, {x, end, -9}, {x, end, 9}, {x, -9, 9}}, {{0, 1, 2}, {0, 2, 3}}};
+    tool = test::Together({tool, isTurned ? test::Reversed(plane) : plane});
+  }
+  Splitter::Options options = OptionsAt(INT16_MAX, /*isTolerant=*/true);
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(0.01);
+  Splitter splitter;
+  splitter.SetOptions(options);
+  ASSERT_EQ(splitter.Run(*ring, nullptr, *test::MakeSheet(tool), nullptr, 0), S_OK);
+  EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), 6.5, 1e-9);
+  EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), 1.5, 1e-9);
 }
 
 TEST(Splitter, CellsThatAreNotToBeDividedStayWhole) {

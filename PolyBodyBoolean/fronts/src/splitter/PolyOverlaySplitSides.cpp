@@ -325,7 +325,7 @@ HRESULT SplitSides::RemoveSmallElements(int side, const Filter& filter) {
   volumes.SetMinVolume(tolerance * tolerance * tolerance);
   volumes.SetMinAcceptedThickness(2 * tolerance);
   volumes.SetNoAcceptedRemoval(true);
-  volumes.SetSplitIsolatedVolumeShell(true);
+  volumes.SetDeactivateAllPatches(true);
   volumes.SetFilter([this](const std::vector<int>& windingNumbers) { return windingNumbers[_split] > 0; });
   if (SUCCEEDED(code) && tolerance > 0) code = volumes.Run();
 
