@@ -99,6 +99,17 @@ TEST(Smoothing, NeverMakesAPathLongerOrTouching) {
     }
 }
 
+TEST(Smoothing, StopsEarlierAtACornerWhereItIsTold) {
+  const auto lengthAfter = [](double ratio) {
+    Walk walk(PlanningWorld::Point, 1);
+    QORPolyPPPathSmoothing smoothing(*walk.checker);
+    smoothing.SetSmoothingRatioCornerEvol(ratio);
+    EXPECT_EQ(smoothing.RunSmoothing(walk.path), S_OK);
+    return Length(walk.path);
+  };
+  EXPECT_GT(lengthAfter(0.9), 1.001 * lengthAfter(0));
+}
+
 TEST(Smoothing, MakesOnlySegmentsThatPassTheChecker) {
   // This checker keeps no distance, so a piece of a free segment may well graze a corner.
   for (int seed = 1; seed <= test::Cases(200); ++seed) {

@@ -302,6 +302,28 @@ TEST(Remesh, SmoothingMakesTheTrianglesBetter) {
   EXPECT_GT(smallestAngle(true), 2 * smallestAngle(false));
 }
 
+/// A split in four gives each new vertex six neighbours, and only a flip can change that.
+TEST(Remesh, WithoutFlipsNewVerticesKeepSixNeighbours) {
+  const Soup rod = Prism(RegularPolygon(48, 5), 0, 30);
+  const auto countOthers = [&](bool flips, int level) {
+    const auto mesh = MakeMesh(rod), reference = MakeMesh(rod);
+    QORPolyMeshRemeshOper oper(mesh.get());
+    oper.referenceMesh = reference.get();
+    oper.SetLevelOfSubdivision(level);
+    oper.ActivateTheFlip(flips);
+    EXPECT_EQ(oper.Run(), S_OK);
+    int count = 0;
+    QORRawCollint around;
+    for (int vertex = 1; vertex <= mesh->GetMaxVertexIndex(); ++vertex)
+      count += mesh->IsVertex(vertex) && SUCCEEDED(mesh->GetVertexNeighborsOfVertex(vertex, around)) &&
+               around.Size() != 6;
+    return count;
+  };
+  const int atBase = countOthers(false, 0);
+  EXPECT_EQ(countOthers(false, 2), atBase);
+  EXPECT_GT(countOthers(true, 2), atBase);
+}
+
 TEST(Remesh, SharpVerticesStayInPlace) {
   Random random(5);
   const Soup rough = Sheet(20, 20, 10, 10, 1, random);

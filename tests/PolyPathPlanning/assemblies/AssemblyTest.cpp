@@ -6,6 +6,7 @@
 
 #include "Bodies.h"
 #include "Holes.h"
+#include "PolyPlacedBodies.h"
 #include "QORPolyAssemblyPathExtractor.h"
 #include "QORPolyAssemblyPathExtractorObserver.h"
 #include "QORPolyAssemblyPathPlanning2D.h"
@@ -637,6 +638,16 @@ TEST_F(Assembly, HullsAreClosedAndContainEveryVertex) {
         }
         ASSERT_NEAR(solidAngle, 4 * QORPI, 1e-6);
       }
+  }
+  for (const int nbClusters : {1, 2}) {
+    QORPolyBodyBVHPPHullBuilder builder;
+    builder.SetClusteringOptions({1, nbClusters, /*mergeHulls=*/false});
+    const std::unique_ptr<QORBVHTreeSet> hulls(builder.Run(scene, 2, 1e6, {}, nullptr, 0));
+    ASSERT_TRUE(hulls);
+    Poly::Planning::PlacedBodies placed;
+    Poly::Planning::CollectTreeBodies(*hulls->GetTree(*hulls->GetObjectNode(1)), placed);
+    ASSERT_EQ(placed.size(), 1u);
+    EXPECT_EQ(placed[0].first->GetNbFaces(), nbClusters);
   }
   EXPECT_EQ(QORPolyBodyBVHPPHullBuilder().Run(scene, 0, -1, {}, nullptr, 0), nullptr);
   QORPolyBodyBVHTreeSet dense;
