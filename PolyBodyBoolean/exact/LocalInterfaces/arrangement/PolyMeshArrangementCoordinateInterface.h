@@ -29,7 +29,7 @@ class CoordinateInterface final : public QORPolyExactCoordinateInterface2D {
   bool IsOnTriangle(const Exact::Point& point, int triangle) const;
 
   /// Tells what the latest vertex of the graph is.
-  void Define(const VertexKey& key) { _vertices.emplace_back(_mesh, key); }
+  void Define(const VertexKey& key);
   /// Three vertices that are known to lie on one line need no exact number to prove it.
   void PutOn(int vertex, BarSupport line);
   /// Two vertices are one point: it keeps the smaller key.
@@ -57,11 +57,14 @@ class CoordinateInterface final : public QORPolyExactCoordinateInterface2D {
     int nbLines = 0;
     std::array<BarSupport, 4> lines;  ///< some of those on which it lies
     VertexPoint point;
+    double at[2];  ///< by axis of the projection: a double near the coordinate
+    double error;  ///< by how much they are off together, at most
   };
   Vertex& At(int vertex) { return _vertices[vertex - 1]; }
   const Vertex& At(int vertex) const { return _vertices[vertex - 1]; }
 
   int Orient(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const;
+  int Compare(int a, int b, int axis) const;
 
   const MeshAccess& _mesh;
   int _owner = -1;

@@ -35,6 +35,8 @@ class IntersectionSearch {
   bool DoAxesPruneBadly() const;
   /// The contacts of the triangles that are not in the tree.
   std::vector<Contact> SearchApart() const;
+  /// Appends those of some of them, which go down the tree together.
+  void SearchStretch(std::span<const QORBVHItem> apart, std::vector<Contact>& contacts) const;
   void FindHubs();
   void FindOrigins();
   /// Whether all triangles below both nodes are known to be apart.

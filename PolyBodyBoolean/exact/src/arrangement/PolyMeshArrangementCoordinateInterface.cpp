@@ -1,6 +1,8 @@
 #include "PolyMeshArrangementCoordinateInterface.h"
 
 #include <algorithm>
+#include <cfloat>
+#include <cmath>
 
 #include "PolyExactPredicates.h"
 #include "PolyMeshArrangementContact.h"
@@ -17,6 +19,17 @@ void CoordinateInterface::Reset(int owner) {
   _owner = owner;
   _axes = _mesh.ChooseProjection(owner);
   _vertices.clear();
+}
+
+void CoordinateInterface::Define(const VertexKey& key) {
+  Vertex& vertex = _vertices.emplace_back(_mesh, key);
+  const Exact::IntervalCoordinates bounds = vertex.point.Get().GetIntervalCoordinates();
+  vertex.error = 0;
+  for (int i = 0; i < 2; ++i) {
+    const auto& [lower, upper] = bounds[_axes[i]];
+    vertex.at[i] = lower;
+    vertex.error += upper - lower;
+  }
 }
 
 void CoordinateInterface::PutOn(int vertex, BarSupport line) {
@@ -38,6 +51,12 @@ int CoordinateInterface::GetSurvivor(int vertex) const {
 
 int CoordinateInterface::GetOrientation(int a, int b, int c) const {
   const Vertex &p = At(a), &q = At(b), &r = At(c);
+  const double ux = q.at[0] - p.at[0], uy = q.at[1] - p.at[1], vx = r.at[0] - p.at[0], vy = r.at[1] - p.at[1];
+  const double turn = ux * vy - uy * vx;
+  const double size = std::fabs(ux) + std::fabs(uy) + std::fabs(vx) + std::fabs(vy);
+  // The first term covers the errors of the points, the second one all roundings, whatever their direction.
+  if (std::fabs(turn) > 2 * size * (p.error + q.error + r.error) + size * size * 0x1p-49 + DBL_MIN)
+    return turn > 0 ? 1 : -1;
   for (int i = 0; i < p.nbLines; ++i)
     if (q.LiesOn(p.lines[i]) && r.LiesOn(p.lines[i])) return 0;
   return Orient(p.point, q.point, r.point);
@@ -78,12 +97,19 @@ int CoordinateInterface::GetTurn(const Contact& overlap) const {
   return turn * static_cast<int>(QORExpShewchuk::orient2d(to[0], to[1], from[0], from[1]));
 }
 
+int CoordinateInterface::Compare(int a, int b, int axis) const {
+  const Vertex &p = At(a), &q = At(b);
+  const double difference = p.at[axis] - q.at[axis], error = p.error + q.error;
+  if (std::fabs(difference) > 2 * error) return difference > 0 ? 1 : -1;
+  return error == 0 ? 0 : Exact::CompareAlongAxis(_axes[axis], p.point, q.point);
+}
+
 int CoordinateInterface::CompareX(QORPolyVertex2D* a, QORPolyVertex2D* b) {
-  return Exact::CompareAlongAxis(_axes[0], GetPoint(a->index), GetPoint(b->index));
+  return Compare(a->index, b->index, 0);
 }
 
 int CoordinateInterface::CompareY(QORPolyVertex2D* a, QORPolyVertex2D* b) {
-  return Exact::CompareAlongAxis(_axes[1], GetPoint(a->index), GetPoint(b->index));
+  return Compare(a->index, b->index, 1);
 }
 
 int CoordinateInterface::Orientation(QORPolyVertex2D* a, QORPolyVertex2D* b, QORPolyVertex2D* c) {

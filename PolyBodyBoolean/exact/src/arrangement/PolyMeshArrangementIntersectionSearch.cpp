@@ -39,6 +39,16 @@ struct NearItems {
   int size = 0;
 };
 
+/// The least and the largest of three numbers.
+struct Span {
+  Span(double a, double b, double c) : low(std::min(std::min(a, b), c)), high(std::max(std::max(a, b), c)) {}
+  double low, high;
+};
+
+double Largest(const QORMathVector& v) {
+  return std::max(std::max(std::fabs(v.x), std::fabs(v.y)), std::fabs(v.z));
+}
+
 /// Returns true if the plane of one of the triangles, or one that stands upright on it along an edge, clearly
 /// parts the two. Any direction proves that, however it was rounded, if the gap along it exceeds the rounding
 /// of the heights.
@@ -47,23 +57,22 @@ bool AreClearlyApart(const MeshAccess& mesh, int a, int b) {
   const QORMathVector ofA[] = {{}, mesh.Corner(a, 1) - origin, mesh.Corner(a, 2) - origin};
   const QORMathVector ofB[] = {mesh.Corner(b, 0) - origin, mesh.Corner(b, 1) - origin,
                                mesh.Corner(b, 2) - origin};
-  double size = 0;  // largest coordinate of all these
-  for (const QORMathVector& v : {ofA[1], ofA[2], ofB[0], ofB[1], ofB[2]})
-    size = std::max({size, std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
+  const double size = std::max(std::max(Largest(ofA[1]), Largest(ofA[2])),
+                               std::max(std::max(Largest(ofB[0]), Largest(ofB[1])), Largest(ofB[2])));
 
   const auto parts = [&](const QORMathVector& direction) {
-    const double atP = direction * ofA[1], atQ = direction * ofA[2];
-    const double heights[] = {direction * ofB[0], direction * ofB[1], direction * ofB[2]};
-    const double low = std::min({heights[0], heights[1], heights[2]}),
-                 high = std::max({heights[0], heights[1], heights[2]});
+    const Span heightsOfA(0.0, direction * ofA[1], direction * ofA[2]);
+    const Span heightsOfB(direction * ofB[0], direction * ofB[1], direction * ofB[2]);
     // Two heights are off by up to eight units in the last place, and by twice that while rounding is
     // directed.
     const double error =
         0x1p-48 * size * (std::fabs(direction.x) + std::fabs(direction.y) + std::fabs(direction.z)) + DBL_MIN;
-    return low - std::max({0.0, atP, atQ}) > error || std::min({0.0, atP, atQ}) - high > error;
+    return std::max(heightsOfB.low - heightsOfA.high, heightsOfA.low - heightsOfB.high) > error;
   };
-  const QORMathVector normalOfA = ofA[1] ^ ofA[2], normalOfB = (ofB[1] - ofB[0]) ^ (ofB[2] - ofB[0]);
-  if (parts(normalOfA) || parts(normalOfB)) return true;
+  const QORMathVector normalOfA = ofA[1] ^ ofA[2];
+  if (parts(normalOfA)) return true;
+  const QORMathVector normalOfB = (ofB[1] - ofB[0]) ^ (ofB[2] - ofB[0]);
+  if (parts(normalOfB)) return true;
   for (int k = 0; k < 3; ++k)
     if (parts((ofA[(k + 1) % 3] - ofA[k]) ^ normalOfA) || parts((ofB[(k + 1) % 3] - ofB[k]) ^ normalOfB))
       return true;
@@ -201,18 +210,53 @@ std::vector<Contact> IntersectionSearch::Run() const {
 
 std::vector<Contact> IntersectionSearch::SearchApart() const {
   const std::span<const QORBVHItem> apart = _tree.GetApart();
-  const QORBVHTree& tree = _tree.GetRoot()->GetTree();
-  return Gather<Contact>(apart.size(), _mode, [&](int i, std::vector<Contact>& contacts) {
-    const QORBVHItem& item = apart[i];
-    if (!Meet(item.box, tree.GetRoot()->GetBox())) return;
-    const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
-    QORPolyTriangleIntersector intersector(arithmetic);
-    VisitItems(tree, item.box, [&](int other) {
-      if (!ShareSimpleFan(item.number - 1, other - 1))
-        ClassifyTrianglePair(item.number - 1, other - 1, intersector, contacts);
-      return false;
-    });
-  });
+  constexpr std::size_t Grain = 1024;
+  std::vector<std::vector<Contact>> found((apart.size() + Grain - 1) / Grain);
+  ForEachRange(
+      apart.size(), Grain,
+      [&](std::size_t begin, std::size_t end, unsigned) {
+        SearchStretch(apart.subspan(begin, end - begin), found[begin / Grain]);
+      },
+      _mode);
+  std::vector<Contact> all;
+  for (const std::vector<Contact>& part : found) all.insert(all.end(), part.begin(), part.end());
+  return all;
+}
+
+void IntersectionSearch::SearchStretch(std::span<const QORBVHItem> apart,
+                                       std::vector<Contact>& contacts) const {
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  QORPolyTriangleIntersector intersector(arithmetic);
+  std::vector<const QORBVHItem*> items;  // those that reach into the nodes that are left, node by node
+  struct Place {
+    const QORBVHNodeConst* node;
+    std::size_t first, last;  ///< of its items
+  };
+  std::vector<Place> left;
+  const auto enter = [&](const QORBVHNodeConst& node, std::size_t count, const auto& itemAt) {
+    const std::size_t first = items.size();
+    items.resize(first + count);
+    std::size_t last = first;
+    for (std::size_t i = 0; i < count; ++i) {
+      const QORBVHItem* const item = items[last] = itemAt(i);
+      last += Meet(item->box, node.GetBox());
+    }
+    items.resize(last);
+    if (last > first) left.push_back({&node, first, last});
+  };
+  enter(*_tree.GetRoot(), apart.size(), [&](std::size_t i) { return &apart[i]; });
+  while (!left.empty()) {
+    const auto [node, first, last] = left.back();
+    left.pop_back();
+    items.resize(last);
+    for (const QORBVHNodeConst& child : node->GetChildren())
+      enter(child, last - first, [&](std::size_t i) { return items[first + i]; });
+    if (!node->IsLeaf()) continue;
+    for (const QORBVHItem* item : std::span(items).subspan(first))
+      for (const QORBVHItem& other : _tree.GetItems(*node))
+        if (Meet(item->box, other.box) && !ShareSimpleFan(item->number - 1, other.number - 1))
+          ClassifyTrianglePair(item->number - 1, other.number - 1, intersector, contacts);
+  }
 }
 
 void IntersectionSearch::FindNearLeaves(const QORBVHNodeConst& leaf,

@@ -186,7 +186,9 @@ void Operands::WeldCorners() {
 void Operands::RemoveDegenerateTriangles() {
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
   _flat = Select(_triangles.Size(), _mode, [&](int t) {
-    return arithmetic.AreColinear(_triangles.Corner(t, 0), _triangles.Corner(t, 1), _triangles.Corner(t, 2));
+    // What an earlier arrangement has proven to be apart has an area.
+    return (_triangles.origins[t] & MeshAccess::Unproven) &&
+           arithmetic.AreColinear(_triangles.Corner(t, 0), _triangles.Corner(t, 1), _triangles.Corner(t, 2));
   });
   if (_flat.empty()) return;
   EraseAt(_triangles.corners, _flat);
