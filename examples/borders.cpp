@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORMathBox.h"
 #include "QORPolyBodyMeshCurveOptimizer.h"
@@ -125,7 +126,8 @@ std::string Draw(const Mesh& mesh, const std::vector<Line>& before, const std::v
 void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
   const double height = arguments.Number(1);
-  const Mesh mesh = ReadMesh(arguments[0]);
+  Mesh mesh = ReadMesh(arguments[0]);
+  JoinEqualPoints(mesh);
   const auto input = MakeInput(mesh, height);
   if (input->GetNbEdges() == 0)
     throw std::runtime_error("no triangles above that height meet triangles below it");

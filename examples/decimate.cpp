@@ -24,7 +24,7 @@ constexpr double AnyDeviation = QORMathInfinite;
 zul::SharedPtr<QORPolyBody> Decimate(const QORPolyBody& body, double share, double deviation,
                                      double borderShare) {
   QORPolyBodyJoinDecimateBuilder builder;
-  builder.DoStitching(true, 0);  // many programs write every triangle with points of its own
+  builder.DoStitching(true, 0);  // triangles that turn the other way are not joined yet
   builder.DoFlipBadlyOrientedFaces(true);
   builder.DoDecimateTargetPercentage(true, share);
   builder.DoEnsureOneTriangle(true);  // which also stops a solid at its last four triangles
@@ -62,11 +62,12 @@ void Run(Arguments& arguments) {
   if (arguments.size() == 3 && (share <= 0 || share > 1))
     throw std::runtime_error("the share has to be above 0 and at most 1");
   if (deviation && ToNumber(*deviation) <= 0) throw std::runtime_error("the deviation has to be above 0");
-  const Mesh mesh = ReadMesh(arguments[0]);
+  Mesh mesh = ReadMesh(arguments[0]);
   if (mesh.triangles.empty()) throw std::runtime_error("the mesh has no triangles");
 
   Stopwatch watch;
   const Mesh result = watch.Time([&] {
+    JoinEqualPoints(mesh);  // stitching cannot tell which triangles belong together at common walls
     // One face, so that no edge holds a collapse back.
     const auto body = QORPolyBody::New();
     body->MakeFace(ToPolyMesh(mesh).get());

@@ -1,9 +1,8 @@
 #include <cstdio>
-#include <numeric>
 
 #include "HolePatches.h"
 #include "MeshBody.h"
-#include "PolyComparePoints.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyFillHoles.h"
@@ -26,24 +25,6 @@ program says so.)";
 
 /// How a patch is faired: as a thin plate that continues the surface, or as a membrane that spans the rim.
 enum class Fairing { Plate, Membrane };
-
-/// Joins points at the same position, as many programs write every triangle with points of its own. Takes out
-/// the triangles that lose a corner by that, and returns them.
-std::vector<std::array<int, 3>> JoinEqualPoints(Mesh& mesh) {
-  std::vector<int> order(mesh.points.size()), joined(order.size());
-  std::iota(order.begin(), order.end(), 0);
-  std::stable_sort(order.begin(), order.end(),
-                   [&](int a, int b) { return Poly::CompareLeftRight(mesh.points[a], mesh.points[b]) < 0; });
-  for (std::size_t i = 0; i < order.size(); ++i)
-    joined[order[i]] =
-        i > 0 && mesh.points[order[i]] == mesh.points[order[i - 1]] ? joined[order[i - 1]] : order[i];
-  std::vector<std::array<int, 3>> collapsed;
-  for (const auto& corners : std::exchange(mesh.triangles, {})) {
-    const int a = joined[corners[0]], b = joined[corners[1]], c = joined[corners[2]];
-    (a == b || b == c || c == a ? collapsed : mesh.triangles).push_back({a, b, c});
-  }
-  return collapsed;
-}
 
 /// Grows a patch for a hole, adds its inner points to the mesh and returns its triangles, which are not added
 /// yet.

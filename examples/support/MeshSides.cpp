@@ -9,6 +9,7 @@
 #include <span>
 #include <utility>
 
+#include "PolyComparePoints.h"
 #include "PolyDisjointSets.h"
 #include "QORMathBox.h"
 #include "QORMathConstants.h"
@@ -165,6 +166,22 @@ bool LiesIn(const Mesh& mesh, const Part& inner, const Part& outer) {
 }
 
 }  // namespace
+
+std::vector<std::array<int, 3>> JoinEqualPoints(Mesh& mesh) {
+  std::vector<int> order(mesh.points.size()), joined(order.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(),
+                   [&](int a, int b) { return Poly::CompareLeftRight(mesh.points[a], mesh.points[b]) < 0; });
+  for (std::size_t i = 0; i < order.size(); ++i)
+    joined[order[i]] =
+        i > 0 && mesh.points[order[i]] == mesh.points[order[i - 1]] ? joined[order[i - 1]] : order[i];
+  std::vector<std::array<int, 3>> collapsed;
+  for (const auto& corners : std::exchange(mesh.triangles, {})) {
+    const int a = joined[corners[0]], b = joined[corners[1]], c = joined[corners[2]];
+    (a == b || b == c || c == a ? collapsed : mesh.triangles).push_back({a, b, c});
+  }
+  return collapsed;
+}
 
 std::vector<std::pair<int, int>> GetFreeSides(const Mesh& mesh) { return GetFreeSides(mesh.triangles); }
 

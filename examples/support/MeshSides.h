@@ -5,6 +5,10 @@
 
 #include "MeshFile.h"
 
+/// Joins points at the same position, as many programs write every triangle with points of its own. Takes out
+/// the triangles that lose a corner by that, and returns them.
+std::vector<std::array<int, 3>> JoinEqualPoints(Mesh& mesh);
+
 /// Returns the sides of triangles that none answers by running back between the same two points.
 std::vector<std::pair<int, int>> GetFreeSides(const Mesh& mesh);
 std::size_t CountFreeSides(const Mesh& mesh);

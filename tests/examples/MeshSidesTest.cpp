@@ -40,6 +40,23 @@ void AddInvertedBox(Mesh& mesh, const QORMathPoint& low, const QORMathPoint& hig
   }
 }
 
+TEST(JoinEqualPoints, JoinsLooseTrianglesAndTakesOutFlatOnes) {
+  const Mesh angle = MakeAngle();
+  Mesh loose;
+  for (const auto& corners : angle.triangles) {
+    const int first = static_cast<int>(loose.points.size());
+    for (const int corner : corners) loose.points.push_back(angle.points[corner]);
+    loose.triangles.push_back({first, first + 1, first + 2});
+  }
+  loose.points.push_back(loose.points[0]);
+  loose.triangles.push_back({0, 1, static_cast<int>(loose.points.size()) - 1});
+  EXPECT_FALSE(IsClosed(loose));
+  EXPECT_EQ(JoinEqualPoints(loose).size(), 1u);
+  EXPECT_EQ(loose.triangles.size(), angle.triangles.size());
+  EXPECT_TRUE(IsClosed(loose));
+  EXPECT_NEAR(GetVolume(loose), 80, 1e-9);
+}
+
 TEST(ChooseSides, TurnsEachSolidByItself) {
   const struct {
     const char* where;
