@@ -46,8 +46,8 @@ class QOR_EXPORT QORPolyBodyMeshLoopSubdivision {
 
   /// The body stays as it was when the answer is E_FAIL (a face has no triangle mesh, or an edge does not lie
   /// on its vertices), S_FALSE (a bar of an edge does not have exactly one triangle in each face),
-  /// E_INVALIDARG (the level is above 12) or E_OUTOFMEMORY (more than 67 million triangles). After
-  /// `std::bad_alloc` it may be refined in part, with faces that no longer fit together: drop it then.
+  /// E_INVALIDARG (the level is above 12) or E_OUTOFMEMORY (more than 67 million triangles), and also after
+  /// `std::bad_alloc`.
   HRESULT Run(QORPolyBody& body);
 
  private:

@@ -8,7 +8,9 @@
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyBoolean.h"
+#include "QORPolyBodyCopier.h"
 #include "QORPolyBodyFromMeshBuilder.h"
+#include "QORPolyBodyMeshLoopSubdivision.h"
 #include "QORPolyBodyRayCastingIntersection.h"
 #include "QORPolyBodyRayCastingOper.h"
 #include "QORPolyBodyThicknessOperator.h"
@@ -83,6 +85,16 @@ TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
        },
        [&](bool hasFailed) {
          return !output || hasFailed == (output->GetNbFaces() + output->GetNbVertices() == 0);
+       }},
+      {"subdivision in place",
+       [&] {
+         output = nullptr;
+         output = QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*box);
+         return output ? QORPolyBodyMeshLoopSubdivision(1).Run(*output) : E_OUTOFMEMORY;
+       },
+       [&](bool hasFailed) {
+         return !output ||
+                (hasFailed ? test::Describe(*output) == test::Describe(*box) : CountTriangles(*output) == 48);
        }},
       {"rays at a tree that outlives the failure",
        [&] {

@@ -1,5 +1,7 @@
 #include "QORPolyBodyLoopSubdivisionImpl.h"
 
+#include <algorithm>
+#include <deque>
 #include <utility>
 #include <vector>
 
@@ -7,6 +9,7 @@
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyCellQueries.h"
+#include "QORPolyMeshCheckpoint.h"
 #include "QORPolySurfaceVertexLine.h"
 
 using namespace Poly::Remeshing;
@@ -41,6 +44,42 @@ HRESULT CheckBody(const QORPolyBody& body) {
     }
   return S_OK;
 }
+
+/// Takes back what has been refined, unless that is kept. The way back asks for no memory.
+class BodyCheckpoint {
+ public:
+  explicit BodyCheckpoint(const QORPolyBody& body) {
+    for (const QORPolyEdge* const edge : body.GetEdges())
+      for (const QORPolyEdge::Use& use : edge->GetUses())
+        if (QORPolySurfaceVertexLine* const line = QORPolySurfaceVertexLine::Cast(use.curve.get())) {
+          int highest = 0;
+          for (const int vertex : QORPolyCurveVertexIterator(*line)) highest = std::max(highest, vertex);
+          _lines.emplace_back(line, highest);
+        }
+    for (const QORPolyFace* const face : body.GetFaces())
+      _meshes.emplace_back(*face->GetMesh(), /*mayBeRenumbered=*/false);
+  }
+  ~BodyCheckpoint() {
+    if (_isKept) return;
+    for (const auto& [line, highest] : _lines)
+      for (int vertex = line->GetFirstVertex(), next; vertex != 0; vertex = next) {
+        next = line->GetNextVertex(vertex);
+        if (vertex > highest) line->RemoveVertex(vertex);
+      }
+  }
+  BodyCheckpoint(const BodyCheckpoint&) = delete;
+  BodyCheckpoint& operator=(const BodyCheckpoint&) = delete;
+
+  void Keep() {
+    _isKept = true;
+    for (QORPolyMeshCheckpoint& mesh : _meshes) mesh.Keep();
+  }
+
+ private:
+  bool _isKept = false;
+  std::vector<std::pair<QORPolySurfaceVertexLine*, int>> _lines;  ///< each with its highest number
+  std::deque<QORPolyMeshCheckpoint> _meshes;
+};
 
 /// What the faces of one run have in common.
 struct Progress {
@@ -145,6 +184,7 @@ HRESULT QORPolyBodyLoopSubdivisionImpl::Run(QORPolyBody& body) {
   HRESULT result = Poly::SubstituteWithEditableGeometry(body, &wereFrozen);
   if (FAILED(result)) return result;
 
+  BodyCheckpoint checkpoint(body);
   Progress progress{*_computer};
   for (QORPolyFace* const face : body.GetFaces()) {
     const bool isAsked = progress.result == S_OK;
@@ -156,6 +196,7 @@ HRESULT QORPolyBodyLoopSubdivisionImpl::Run(QORPolyBody& body) {
   for (const auto& [edge, vertex] : progress.edgeVertices)
     if (QORMathPoint position; SUCCEEDED(Poly::GetCurve(edge)->GetVertexPosition(vertex, position)))
       result = FirstFailure(result, Poly::MovePoint(edge, vertex, position));
+  checkpoint.Keep();
   result = FirstFailure(result, Poly::SubstituteWithNonEditableGeometry(body, wereFrozen));
   return FAILED(result) ? result : progress.result;
 }
