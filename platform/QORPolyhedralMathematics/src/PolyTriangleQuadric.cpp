@@ -17,9 +17,13 @@ struct Frame {
       e2[i] = r[i] - p[i];
     }
     Normalize(e1);
-    const double along = Dot(e2, e1);
-    for (int i = 0; i < n; ++i) e2[i] -= along * e1[i];
-    Normalize(e2);
+    // On a nearly flat triangle, what the first pass leaves is mostly rounding, and not yet at a right angle.
+    // The quadric would then be below 0 beside the plane, and let nodes go there for nothing.
+    for (int pass = 0; pass < 2; ++pass) {
+      const double along = Dot(e2, e1);
+      for (int i = 0; i < n; ++i) e2[i] -= along * e1[i];
+      Normalize(e2);
+    }
     alpha = Dot(p, e1);
     beta = Dot(p, e2);
   }

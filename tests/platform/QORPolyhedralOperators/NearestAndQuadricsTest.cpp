@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Bodies.h"
+#include "PolyTriangleQuadric.h"
 #include "QORMathConstants.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyPointMeshDistance.h"
@@ -82,6 +83,21 @@ TEST(Quadrics, ThreePlanesGiveTheirCornerAndTwoGiveNone) {
     const double coordinates[] = {other.x, other.y, other.z};
     EXPECT_NEAR(solver->Evaluate(coordinates), squares, 1e-8);
     EXPECT_NEAR(first.Multiply(other) + second.Multiply(other), squares, 1e-8);
+  }
+}
+
+/// Such triangles stand in many files, where a point lies on the side of a neighbour.
+TEST(Quadrics, OfFlatTrianglesAreNowhereBelowZero) {
+  test::Random random(3);
+  const auto solver = QORPolyQMSolver::New(3, 0);
+  for (int i = 0; i < test::Cases(100); ++i) {
+    const QORMathPoint start = DrawPoint(random, 100), end = DrawPoint(random, 100);
+    const QORMathPoint corners[] = {start + (end - start) * 0.3, start, end}, beside = DrawPoint(random, 100);
+    double quadric[10] = {};
+    Poly::ComputeTriangleQuadric(corners, quadric);
+    solver->SetCoefficients(quadric, nullptr);
+    EXPECT_NEAR(solver->Evaluate(end.data()), 0, 1e-8);
+    EXPECT_GT(solver->Evaluate(beside.data()), -1e-8);
   }
 }
 
