@@ -9,6 +9,7 @@
 #include "Program.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyQueries.h"
+#include "Sewing.h"
 
 namespace {
 
@@ -24,8 +25,6 @@ constexpr double AnyDeviation = QORMathInfinite;
 zul::SharedPtr<QORPolyBody> Decimate(const QORPolyBody& body, double share, double deviation,
                                      double borderShare) {
   QORPolyBodyJoinDecimateBuilder builder;
-  builder.DoStitching(true, 0);  // triangles that turn the other way are not joined yet
-  builder.DoFlipBadlyOrientedFaces(true);
   builder.DoDecimateTargetPercentage(true, share);
   builder.DoEnsureOneTriangle(true);  // which also stops a solid at its last four triangles
   Check(builder.AddPolyBody(body), "reading the body");
@@ -55,6 +54,21 @@ Mesh DecimateTo(zul::SharedPtr<QORPolyBody> body, double wanted) {
   return result;
 }
 
+/// Returns true if two triangles run along a side in the same direction.
+bool HasTurnedTriangles(const Mesh& mesh) {
+  const auto free = GetFreeSides(mesh);
+  return std::ranges::adjacent_find(free) != free.end();
+}
+
+/// Makes the triangles of each piece agree, and lets it face outwards. Decimation would hold every side where
+/// they do not.
+Mesh TurnAlike(const Mesh& mesh) {
+  Mesh turned = Sew(mesh, 0);
+  JoinEqualPoints(turned);
+  ChooseSides(turned, mesh);
+  return turned;
+}
+
 void Run(Arguments& arguments) {
   const std::optional<std::string> deviation = arguments.TakeOption("--deviation");
   arguments.Expect(deviation ? 2 : 3, 3);
@@ -67,15 +81,13 @@ void Run(Arguments& arguments) {
 
   Stopwatch watch;
   const Mesh result = watch.Time([&] {
-    JoinEqualPoints(mesh);  // stitching cannot tell which triangles belong together at common walls
+    JoinEqualPoints(mesh);
+    if (HasTurnedTriangles(mesh)) mesh = TurnAlike(mesh);
     // One face, so that no edge holds a collapse back.
     const auto body = QORPolyBody::New();
     body->MakeFace(ToPolyMesh(mesh).get());
-    Mesh decimated = deviation ? DecimateWithin(*body, share, ToNumber(*deviation))
-                               : DecimateTo(body, share * mesh.triangles.size());
-    // Triangles that turned different ways have been made to agree, but perhaps on facing inwards.
-    if (!IsClosed(mesh) && IsClosed(decimated)) ChooseSides(decimated, mesh);
-    return decimated;
+    return deviation ? DecimateWithin(*body, share, ToNumber(*deviation))
+                     : DecimateTo(body, share * mesh.triangles.size());
   });
   if (result.triangles.empty()) throw std::runtime_error("no triangle would be left");
   WriteMesh(arguments[1], result);
