@@ -8,9 +8,7 @@
 #include "Answer.h"
 #include "PolyDescendPairs.h"
 #include "PolyFittedPair.h"
-#include "PolyHubView.h"
-#include "PolyPointMap.h"
-#include "PolySet.h"
+#include "PolyHubLeaves.h"
 #include "QORPolyInterfDecoratedTree.h"
 #include "QORPolyInterferenceDecoratedCanonic.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
@@ -75,9 +73,6 @@ class QORPolyInterfBVHDescent {
   Answer ClashMeshCanonic(Mesh& mesh, Canonic& canonic, bool isCanonicFirst);
   /// The same for the pairs that the fitted boxes have left.
   Answer ClashCandidates(Mesh& first, Mesh& second);
-  /// Returns true if two leaves are known to go around one place with their triangles and to meet nowhere
-  /// else. The first leaf there of each body is an exception, so that this place is not forgotten.
-  bool MeetOnlyAtHub(const Node& first, const Node& second) const;
   void LookForHub(int side, Mesh& mesh);
   Answer Offer(Triangle& first, Triangle& second);
   Answer Process(const TrianglePair& pair);
@@ -97,13 +92,7 @@ class QORPolyInterfBVHDescent {
   std::optional<Poly::Clashes::PolyFittedPair> _fitted;  ///< of the current bodies, where they have one
   std::vector<Poly::Clashes::PolyFittedPair::Candidate> _near;  ///< in the current leaves
 
-  struct HubLeaf {
-    std::optional<Poly::HubView> view;
-    bool isFirst = false;  ///< at its hub
-  };
-  std::unordered_map<const Node*, HubLeaf>
-      _hubLeaves[2];  ///< of the current bodies, where leaves meet wholly
-  Poly::Set<QORMathPoint, Poly::PointComparator> _hubs[2];
+  Poly::HubLeaves _hubs[2];  ///< of the current bodies, where leaves meet wholly
   std::int64_t _nbTests = 0;
   HRESULT _failure = S_OK;
 

@@ -116,10 +116,7 @@ Answer QORPolyInterfBVHDescent::GetPBPBInterferences() {
   _defersPairs = _builder->ComputeAccurateNormals();
   _deferred.clear();
   _deferredCanonics.clear();
-  for (const int side : {0, 1}) {
-    _hubLeaves[side].clear();
-    _hubs[side].RemoveAll();
-  }
+  for (Poly::HubLeaves& hubs : _hubs) hubs = {};
   const Node &first = _bodies[0]->GetCorrespondingNode(), &second = _bodies[1]->GetCorrespondingNode();
   _fitted = Poly::Clashes::FitBodies({first, _trees[0]->GetCurrentPosition()},
                                      {second, _trees[1]->GetCurrentPosition()});
@@ -148,7 +145,7 @@ Answer QORPolyInterfBVHDescent::DescentDirectlyToSurface(const Node& first, cons
     return Split<false>(first, first.IsLeaf(), second, second.IsLeaf(),
                         [this](const Node& a, const Node& b) { return DescentDirectlyToSurface(a, b); });
   if (_fitted) {
-    if (MeetOnlyAtHub(first, second)) return Answer::Continue;
+    if (_hubs[0].MeetOnlyAtHub(first, _hubs[1], second, _triangleTolerance)) return Answer::Continue;
     _fitted->FindCandidates(first, second, _triangleTolerance, _near);
     if (_near.empty()) return Answer::Continue;
   }
@@ -202,29 +199,19 @@ Answer QORPolyInterfBVHDescent::Offer(Triangle& first, Triangle& second) {
   return Answer::Continue;
 }
 
-bool QORPolyInterfBVHDescent::MeetOnlyAtHub(const Node& first, const Node& second) const {
-  const auto a = _hubLeaves[0].find(&first);
-  if (a == _hubLeaves[0].end() || !a->second.view || a->second.isFirst) return false;
-  const auto b = _hubLeaves[1].find(&second);
-  return b != _hubLeaves[1].end() && b->second.view && !b->second.isFirst &&
-         a->second.view->MeetsOnlyAtHub(*b->second.view, _triangleTolerance);
-}
-
 void QORPolyInterfBVHDescent::LookForHub(int side, Mesh& mesh) {
-  const auto [place, isNew] = _hubLeaves[side].try_emplace(&mesh.GetNode());
-  if (!isNew) return;
+  if (_hubs[side].Contains(mesh.GetNode())) return;
   std::vector<Poly::HubView::Triangle> triangles;
   for (const Triangle& triangle : mesh.GetTriangles()) triangles.push_back(mesh.GetCorners(triangle));
-  HubLeaf& leaf = place->second;
-  leaf.view = Poly::HubView::Create(triangles);
-  leaf.isFirst = leaf.view && _hubs[side].Insert(leaf.view->GetHub()) == S_OK;
+  _hubs[side].Add(mesh.GetNode(), triangles);
 }
 
 Answer QORPolyInterfBVHDescent::ClashCandidates(Mesh& first, Mesh& second) {
   if (static_cast<int>(_near.size()) == first.GetNbTriangles() * second.GetNbTriangles()) {
     LookForHub(0, first);
     LookForHub(1, second);
-    if (MeetOnlyAtHub(first.GetNode(), second.GetNode())) return Answer::Continue;
+    if (_hubs[0].MeetOnlyAtHub(first.GetNode(), _hubs[1], second.GetNode(), _triangleTolerance))
+      return Answer::Continue;
   }
   for (const Poly::Clashes::PolyFittedPair::Candidate& near : _near) {
     Triangle &a = first.GetCorrespondingTriangle(near.first),

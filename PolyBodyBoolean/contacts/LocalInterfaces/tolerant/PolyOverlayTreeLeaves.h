@@ -1,13 +1,10 @@
 #pragma once
 
-#include <optional>
 #include <unordered_map>
 #include <vector>
 
-#include "PolyHubView.h"
+#include "PolyHubLeaves.h"
 #include "PolyOverlayRecords.h"
-#include "PolyPointMap.h"
-#include "PolySet.h"
 #include "QORMathBox.h"
 
 class QORBVHNodeConst;
@@ -25,8 +22,6 @@ class TreeLeaves {
   struct Leaf {
     std::vector<Item> items;
     QORMathBox box;
-    std::optional<Poly::HubView> hub;  ///< if the triangles go around one
-    bool isFirstAtHub = false;         ///< of the leaves that were read
   };
 
   /// The operand is needed only for the tree of a body.
@@ -36,13 +31,15 @@ class TreeLeaves {
   QORPolyOverlayFace* GetFace(const QORBVHNodeConst& node) const;
   /// The answer is kept, so the face must not be edited between two calls.
   const Leaf& Read(const QORBVHNodeConst& leaf, const QORPolyOverlayFace& face);
+  /// Returns the leaves that were read.
+  const Poly::HubLeaves& GetHubs() const { return _hubs; }
 
  private:
   int Renumber(const QORPolyOverlayFace& face, int callersTriangle);
 
   const QORPolyOverlayOperand* _operand;
   std::unordered_map<const QORBVHNodeConst*, Leaf> _leaves;
-  Poly::Set<QORMathPoint, Poly::PointComparator> _hubs;
+  Poly::HubLeaves _hubs;
   std::unordered_map<unsigned, std::unordered_map<int, int>>
       _numbers;  ///< by face, for those that were numbered anew
 };

@@ -1,10 +1,9 @@
 // The exact contacts between two trees over overlay faces.
 #include <algorithm>
 #include <optional>
-#include <unordered_map>
 
 #include "PolyDescendPairs.h"
-#include "PolyHubView.h"
+#include "PolyHubLeaves.h"
 #include "PolyOverlayCellBVHAttribute.h"
 #include "PolyOverlayContactOperator.h"
 #include "QORExpRounding.h"
@@ -23,57 +22,27 @@ struct NearTriangle : TriangleGeometryRecord {
   SimpleFanCorners::Corners fans;
 };
 
-/// Those leaves of a tree whose triangles go around one common corner. Where the corners of two leaves lie on
-/// each other, the first leaf of each face finds that, and the others need not.
-class HubLeaves {
- public:
-  HubLeaves() = default;
-  /// Looks only at leaves that reach into the box.
-  HubLeaves(const QORBVHNodeConst& root, const QORPolyBoxf& box) {
-    Poly::Set<std::pair<const QORPolyOverlayFace*, int>> known;
-    std::vector<const QORBVHNodeConst*> open{&root};
-    std::vector<HubView::Triangle> triangles;
-    while (!open.empty()) {
-      const QORBVHNodeConst& node = *open.back();
-      open.pop_back();
-      if (!node.GetBox().IsIntersecting(box)) continue;
-      for (const QORBVHNodeConst& child : node.GetChildren()) open.push_back(&child);
-      const QORPolyOverlayFace* const face = node.IsLeaf() ? CellBVHAttribute::GetOverlayFace(node) : nullptr;
-      if (!face) continue;
-      const int hub = FindHub(node, *face);
-      if (hub == 0 || known.Insert({face, hub}) == S_OK) continue;
-      triangles.clear();
-      for (const QORBVHItem& item : node.GetTree().GetItems(node)) {
-        auto& [a, b, c] = triangles.emplace_back();
-        face->mesh->GetTrianglePoints(item.number, a, b, c);
-      }
-      if (const auto view = HubView::Create(triangles)) _views.emplace(&node, *view);
+/// Returns the leaves of a tree that reach into the box.
+HubLeaves FindHubLeaves(const QORBVHNodeConst& root, const QORPolyBoxf& box) {
+  HubLeaves leaves;
+  std::vector<const QORBVHNodeConst*> open{&root};
+  std::vector<HubView::Triangle> triangles;
+  while (!open.empty()) {
+    const QORBVHNodeConst& node = *open.back();
+    open.pop_back();
+    if (!node.GetBox().IsIntersecting(box)) continue;
+    for (const QORBVHNodeConst& child : node.GetChildren()) open.push_back(&child);
+    const QORPolyOverlayFace* const face = node.IsLeaf() ? CellBVHAttribute::GetOverlayFace(node) : nullptr;
+    if (!face) continue;
+    triangles.clear();
+    for (const QORBVHItem& item : node.GetTree().GetItems(node)) {
+      auto& [a, b, c] = triangles.emplace_back();
+      face->mesh->GetTrianglePoints(item.number, a, b, c);
     }
+    leaves.Add(node, triangles, face->id);
   }
-
-  bool MeetOnlyAtHub(const QORBVHNodeConst& own, const QORBVHNodeConst& other,
-                     const HubLeaves& others) const {
-    if (_views.empty() || others._views.empty()) return false;
-    const auto a = _views.find(&own), b = others._views.find(&other);
-    return a != _views.end() && b != others._views.end() && a->second.MeetsOnlyAtHub(b->second, 0);
-  }
-
- private:
-  /// Returns the vertex that all triangles of a leaf have in common, or 0.
-  static int FindHub(const QORBVHNodeConst& leaf, const QORPolyOverlayFace& face) {
-    int hubs[3] = {}, corners[3];
-    bool isFirst = true;
-    for (const QORBVHItem& item : leaf.GetTree().GetItems(leaf)) {
-      if (FAILED(face.mesh->GetTriangle(item.number, corners))) return 0;
-      if (std::exchange(isFirst, false)) std::ranges::copy(corners, hubs);
-      for (int& hub : hubs)
-        if (!std::ranges::count(corners, hub)) hub = 0;
-    }
-    return std::max({hubs[0], hubs[1], hubs[2]});
-  }
-
-  std::unordered_map<const QORBVHNodeConst*, HubView> _views;  ///< without the first of each hub and face
-};
+  return leaves;
+}
 
 /// What one stretch of the descent has found.
 struct NodeQuery {
@@ -139,8 +108,8 @@ HRESULT TriangleContactOperator::GetNonTolerantContactInfo(const QORBVHNodeConst
                                                            std::vector<Triangle>& triangles) const {
   const bool isWithinOne = &first == &second;
   const SimpleFanCorners fans = isWithinOne ? SimpleFanCorners(_overlay) : SimpleFanCorners();
-  const HubLeaves hubsOfFirst = isWithinOne ? HubLeaves() : HubLeaves(first, second.GetBox()),
-                  hubsOfSecond = isWithinOne ? HubLeaves() : HubLeaves(second, first.GetBox());
+  const HubLeaves hubsOfFirst = isWithinOne ? HubLeaves() : FindHubLeaves(first, second.GetBox()),
+                  hubsOfSecond = isWithinOne ? HubLeaves() : FindHubLeaves(second, first.GetBox());
   const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
     if (!a.GetBox().IsIntersecting(b.GetBox())) return false;
     if (!a.GetAttribute() || !b.GetAttribute()) return true;
@@ -149,7 +118,7 @@ HRESULT TriangleContactOperator::GetNonTolerantContactInfo(const QORBVHNodeConst
     return !faceA || !faceB || operandFilter(faceA->operand->index, faceB->operand->index);
   };
   const auto leafPair = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b, NodeQuery& query) {
-    if (hubsOfFirst.MeetOnlyAtHub(a, b, hubsOfSecond)) return;
+    if (hubsOfFirst.MeetOnlyAtHub(a, hubsOfSecond, b, 0)) return;
     if (!query.detector) {
       query.detector.emplace(_overlay);
       query.detector->NoFlatnessTest = true;

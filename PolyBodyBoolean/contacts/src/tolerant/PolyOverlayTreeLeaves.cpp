@@ -32,8 +32,7 @@ const TreeLeaves::Leaf& TreeLeaves::Read(const QORBVHNodeConst& node, const QORP
     leaf.items.push_back({triangle, QORMathBox(a, b, c)});
     leaf.box.AddInside(leaf.items.back().box);
   }
-  leaf.hub = Poly::HubView::Create(triangles);
-  leaf.isFirstAtHub = leaf.hub && _hubs.Insert(leaf.hub->GetHub()) == S_OK;
+  _hubs.Add(node, triangles);
   return leaf;
 }
 

@@ -184,10 +184,7 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
     if (!_faces[0] || !_faces[1] || !first.IsLeaf() || !second.IsLeaf() || !IsWanted(first, second))
       return _status;
     const TreeLeaves::Leaf &a = _leaves[0].Read(first, *_faces[0]), &b = _leaves[1].Read(second, *_faces[1]);
-    // The common hub of two fans is found by the first leaf of each, and all else where they lie on each
-    // other.
-    if (a.hub && b.hub && !a.isFirstAtHub && !b.isFirstAtHub && a.hub->MeetsOnlyAtHub(*b.hub, _tolerance))
-      return S_OK;
+    if (_leaves[0].GetHubs().MeetOnlyAtHub(first, _leaves[1].GetHubs(), second, _tolerance)) return S_OK;
     _near.clear();
     for (const TreeLeaves::Item& item : a.items)
       if (item.box.IsIntersecting(b.box, _tolerance)) _near.push_back(&item);
