@@ -584,6 +584,31 @@ TEST_P(Healing, ABridgeJoinsBallsWithinTheToleranceOnly) {
   }
 }
 
+/// The first of two pairs of balls gets no bridge, since somebody takes away the mesh under its fill.
+TEST_P(Healing, OneGapThatCannotBeBridgedLeavesTheOthersToTheirBridges) {
+  struct Saboteur : Options::Observer {
+    void BeginHoleFilling(QORIPolyMesh& mesh) override {
+      for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex() && nbFills == 0; ++vertex)
+        mesh.RemoveVertex(vertex);
+      ++nbFills;
+    }
+    int nbFills = 0;
+  };
+  constexpr double Tolerance = 0.05;
+  const Soup pair =
+      Together({Sphere({0, 0, 0}, 1, 12), Sphere({1.2 + 0.15 * Tolerance, 1.6 + 0.2 * Tolerance, 0}, 1, 11)});
+  const Soup balls = Together({pair, Moved(pair, QORMathTransformation(QORMathVector(9, 0, 0)))});
+  Saboteur saboteur;
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  options.RegisterObserver(&saboteur);
+  const BodyPtr result = Heal(*MakeSolid(balls), options, S_FALSE);
+  EXPECT_EQ(saboteur.nbFills, 2);
+  ExpectSolid(result, Volume(balls), Tolerance / 5);
+  EXPECT_EQ(NbShells(SoupOf(result)), 3);
+}
+
 TEST_P(Healing, ABridgeClosesALidWithinTheToleranceOnly) {
   constexpr double Tolerance = 0.01;
   Options options = Make(Options::ContactBorderHoleFilling, Tolerance);

@@ -15,8 +15,10 @@ class HealWithHoleFilling {
   /// which the sheets lie no nearer than the tolerance, are passed over. At the end the overlay has no
   /// points. The new triangles keep near the sheets, whose distance is measured with the fill tolerance;
   /// the search for triangles reaches farther by the resolution. Observer and callback may be null. Returns
-  /// S_FALSE if there was no gap.
+  /// S_FALSE if there was no gap, and E_FAIL if none could be filled.
   HRESULT Run(std::span<const QORPolyIndexLinkedList> borders, QORPolyBodyOverlay& overlay,
               double fillTolerance, double overlayingTolerance, double resolution,
               QORPolyHoleFilling::Observer* observer, QORProgressCallback* progress);
+
+  bool leavesGap = false;  ///< the last run could not fill one, and has left the sheets there as they were
 };

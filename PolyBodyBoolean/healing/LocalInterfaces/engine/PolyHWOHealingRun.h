@@ -37,6 +37,7 @@ struct HealingFindings {
   bool hasGaps = true;     ///< the search for gaps to bridge has found some, or there was none
   bool hasCracks = false;  ///< before that search, some borders ran along each other
   double looseArea = 0;    ///< of the sheets that are missing in the result, without fins
+  unsigned error = 0;      ///< what a QORPolyBodyOverlayDiagnosis is told after a failure
 };
 
 /// Calls the stages of healing in their order, on an overlay of its own; the first failure ends the run. All
@@ -131,6 +132,7 @@ class HealingRun {
   std::unique_ptr<SolidVolumes> _solidVolumes;             ///< unless the outer skin is not asked for
   std::vector<unsigned> _lids;                             ///< the faces that fill holes
   bool _hasLidsInCrack = false;    ///< a gap that the tolerance should have closed has got lids
+  bool _leavesGap = false;         ///< one gap between others could not be bridged
   double _buriedArea = 0;          ///< of what may have been around a cavity, and is within a solid
   bool _hasLostSolid = false;      ///< one went because it touches a larger one
   bool _fillsVolumesLate = false;  ///< the volumes get their lids only after the contacts

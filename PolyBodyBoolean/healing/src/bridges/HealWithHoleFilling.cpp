@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <limits>
 #include <utility>
@@ -84,13 +85,9 @@ class HoleGroup {
   /// The barrier holds the bars of all loops.
   HoleGroup(QORPolyBodyOverlay& overlay, const GapCurve& curve, const std::array<int, 2>& ways,
             const Barrier& barrier)
-      : _overlay(overlay), _curves{curve} {
-    const SideRegions sides = collectSideTriangles(overlay, curve);
-    for (const int sheet : {0, 1}) {
-      Region region = sides[sheet][ways[sheet]];
-      growRegion(overlay, region, barrier, std::numeric_limits<std::size_t>::max());
-      AddRegion(std::move(region));
-    }
+      : _overlay(overlay), _curves{curve}, _ways{ways} {
+    _regions = GetRims();
+    GrowRegions(barrier);
   }
 
   bool Overlaps(const HoleGroup& other) const {
@@ -103,6 +100,15 @@ class HoleGroup {
   void Absorb(HoleGroup&& other) {
     for (Region& region : other._regions) AddRegion(std::move(region));
     std::ranges::move(other._curves, std::back_inserter(_curves));
+    std::ranges::move(other._ways, std::back_inserter(_ways));
+  }
+
+  /// From the triangles along the loops to all that the barrier does not part from them.
+  void GrowRegions(const Barrier& barrier) {
+    for (Region& region : std::exchange(_regions, {})) {
+      growRegion(_overlay, region, barrier, std::numeric_limits<std::size_t>::max());
+      AddRegion(std::move(region));
+    }
   }
 
   /// Has to come for all groups before any is filled, which renumbers triangles.
@@ -165,8 +171,11 @@ class HoleGroup {
           _overlay.GetFace(triangle.cellId)->GetTriangleStateTable()->SetForced(triangle.triangle, false);
   }
 
+  /// Returns S_FALSE if there is no fill. The sheets are whole then, but some bars of the loops are split,
+  /// and the regions have to grow again.
   HRESULT Fill(SplitBars& splits, QORPolyHoleFilling::Observer* observer) {
     HRESULT code = refineBoundaries(splits);
+    if (SUCCEEDED(code)) _regions = GetRims();
     const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
     if (SUCCEEDED(code)) code = mesh->AddVertexNormalLayer();
     if (FAILED(code)) return code;
@@ -177,12 +186,22 @@ class HoleGroup {
     filler.SetObserver(observer);
     filler.AddGrad(&gradient);
     for (GapCurve& curve : _curves) filler.AddLoop(_overlay, curve);
-    code = filler.Run(/*withPatch=*/!_isOpen, *mesh);
+    if (FAILED(filler.Run(/*withPatch=*/!_isOpen, *mesh))) return S_FALSE;
     QORPolyOverlayFace* face = nullptr;
-    return FAILED(code) ? code : Poly::HWO::AddFillingFace(_overlay, *mesh, face);
+    return Poly::HWO::AddFillingFace(_overlay, *mesh, face);
   }
 
  private:
+  /// The triangles of the gap beside each loop, on the first sheet and on the second.
+  std::vector<Region> GetRims() const {
+    std::vector<Region> rims;
+    for (std::size_t i = 0; i < _curves.size(); ++i) {
+      const SideRegions sides = collectSideTriangles(_overlay, _curves[i]);
+      for (const int sheet : {0, 1}) rims.push_back(sides[sheet][_ways[i][sheet]]);
+    }
+    return rims;
+  }
+
   bool isOpen(const Region& region) const {
     return std::ranges::any_of(region,
                                [&](const Triangle& triangle) { return HasFreeBar(_overlay, triangle); });
@@ -190,11 +209,9 @@ class HoleGroup {
 
   /// Joins the region to those that it meets.
   void AddRegion(Region region) {
-    std::erase_if(_regions, [&](Region& own) {
-      if (!haveCommonElement(own, region)) return false;
-      region.merge(own);
-      return true;
-    });
+    for (Region& own : _regions)
+      if (haveCommonElement(own, region)) region.merge(std::exchange(own, {}));
+    std::erase_if(_regions, std::mem_fn(&Region::empty));
     _regions.push_back(std::move(region));
   }
 
@@ -227,8 +244,9 @@ class HoleGroup {
 
   QORPolyBodyOverlay& _overlay;
   std::vector<GapCurve> _curves;
-  std::vector<Region> _regions;  ///< without common triangles
-  bool _isOpen = false;          ///< a sheet ends within the gap
+  std::vector<std::array<int, 2>> _ways;  ///< for each curve, on which side of it the gap lies in each sheet
+  std::vector<Region> _regions;           ///< without common triangles
+  bool _isOpen = false;                   ///< a sheet ends within the gap
   std::vector<MeshDistanceQuery> _queries;
 };
 
@@ -237,6 +255,20 @@ std::set<Triangle> GetIdleTriangles(const QORPolyBodyOverlay& overlay) {
   for (const Triangle& triangle : OverlayFaceIterator(overlay))
     if (IsTriangleForced(overlay, triangle)) idle.insert(triangle);
   return idle;
+}
+
+/// The barrier, with the halves of a bar that was split in its place.
+Barrier GetSplitBarrier(const Barrier& barrier, const SplitBars& splits) {
+  Barrier whole;
+  for (std::vector<Barrier::value_type> bars(barrier.begin(), barrier.end()); !bars.empty();) {
+    const auto [a, b] = bars.back();
+    bars.pop_back();
+    if (const auto split = splits.find({a, b}); split == splits.end())
+      whole.emplace(a, b);
+    else
+      for (const Tip& end : {a, b}) bars.emplace_back(std::minmax(end, split->second));
+  }
+  return whole;
 }
 
 /// The search for holes would take the rims of these triangles for borders.
@@ -299,10 +331,20 @@ HRESULT HealWithHoleFilling::Run(std::span<const QORPolyIndexLinkedList> borders
     else
       group.PutRegionsBack(idle);
   SplitBars splits;
+  std::vector<HoleGroup*> unfilled;
   for (std::size_t done = 0; done < gaps.size(); ++done) {
     if (progress && !progress->SetProgress(static_cast<double>(done), static_cast<double>(gaps.size())))
       return E_ABORT;
-    if (const HRESULT code = gaps[done].Fill(splits, observer); FAILED(code)) return code;
+    const HRESULT code = gaps[done].Fill(splits, observer);
+    if (FAILED(code)) return code;
+    if (code == S_FALSE) unfilled.push_back(&gaps[done]);
+  }
+  leavesGap = !unfilled.empty();
+  if (leavesGap && unfilled.size() == gaps.size()) return E_FAIL;
+  if (leavesGap) barrier = GetSplitBarrier(barrier, splits);
+  for (HoleGroup* const gap : unfilled) {
+    gap->GrowRegions(barrier);
+    gap->PutRegionsBack(idle);
   }
   const HRESULT code = RemoveIdleTriangles(overlay, idle);
   return FAILED(code) ? code : gaps.empty() ? S_FALSE : S_OK;

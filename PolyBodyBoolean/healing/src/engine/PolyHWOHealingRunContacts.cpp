@@ -212,10 +212,12 @@ HRESULT HealingRun::BridgeGaps(QORProgressCallback* progress) {
   HRESULT code = OffsetContactBorderDetector().Run(
       *_overlay, tolerance / 2, rounding,
       std::make_shared<QORPolyOverlayClusterManager>(*_overlay, /*trackingOnly=*/false), curves);
+  HealWithHoleFilling bridges;
   if (SUCCEEDED(code))
-    code = HealWithHoleFilling().Run(curves, *_overlay, GetLengthTolerance(*_options), tolerance,
-                                     GetResolution(*_options), &observer, progress);
+    code = bridges.Run(curves, *_overlay, GetLengthTolerance(*_options), tolerance, GetResolution(*_options),
+                       &observer, progress);
   _findings.hasGaps = code != S_FALSE;
+  _leavesGap = bridges.leavesGap;
   return code;
 }
 

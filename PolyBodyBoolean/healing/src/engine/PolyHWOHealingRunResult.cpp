@@ -178,7 +178,7 @@ HRESULT HealingRun::CheckNothingIsLost() {
   const bool isNearlyNothingLeft =
       !_options->DoKeepExternal(Skin) && sheets.ofSolids < LossThatMatters * sheets.all;
   if (isNearlyNothingLeft) return E_FAIL;
-  if (_buriedArea > leastArea || _hasLidsInCrack || _hasLostSolid ||
+  if (_buriedArea > leastArea || _hasLidsInCrack || _leavesGap || _hasLostSolid ||
       HasMisfitLidsInCrack(*_overlay, GetLids()))
     return S_FALSE;
   const bool lacksSheet = sheets.withoutFins > leastArea || sheets.cutOff > leastLoss;
