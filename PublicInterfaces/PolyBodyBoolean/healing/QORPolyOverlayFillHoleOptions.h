@@ -36,7 +36,7 @@ class QOR_EXPORT QORPolyOverlayFillHoleOptions {
   /// Fills of this area or more are dropped. Below 0 there is no limit.
   double GetMaxArea() const { return _maxArea; }
   void SetMaxArea(double area) { _maxArea = area; }
-  /// Only the borders of triangles that can be reached from outside count.
+  /// Holes inside a solid stay open, except in the contact mode `ContactExactConformity`.
   bool DoFillOutsideBorderOnly() const { return _fillOutsideBorderOnly; }
   void SetFillOutsideBorderOnly(bool on) { _fillOutsideBorderOnly = on; }
   /// A cycle is a hole only if more than this share of its length is free border. As long as none is set,

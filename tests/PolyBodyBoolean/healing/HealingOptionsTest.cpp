@@ -12,7 +12,9 @@
 #include "Measures.h"
 #include "Overlays.h"
 #include "PolyHWOPassTracking.h"
+#include "PolyOverlayHoleCycles.h"
 #include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORSoftwareConfiguration.h"
 #include "Soup.h"
 
@@ -82,6 +84,36 @@ TEST(HealingOptions, TheRobustFillRefusesLongBorders) {
   }
 }
 
+/// Two boxes without a top, of which one lies inside a closed one.
+TEST(HealingOptions, HolesInsideASolidStayOpenOnRequest) {
+  const Soup open = ToSoup(*MakeOpenBox()), around = Box({-1, -1, -1}, {2, 2, 2});
+  const BodyPtr body =
+      MakeBody(Together({around, open, Moved(open, QORMathTransformation(QORMathVector(5, 0, 0)))}));
+  QORPolyBodyHealingWithOverlaySurfacicOptions options;
+  options.SetFillTheHoles(true);
+  for (const auto& [outsideOnly, nbLids] : {std::pair(false, 2), {true, 1}}) {
+    options.GetFillHoleOptions().SetFillOutsideBorderOnly(outsideOnly);
+    EXPECT_NEAR(AreaOf(Heal(*body, options)), 54 + 2 * 5 + nbLids, 1e-12);
+  }
+}
+
+/// A fin of two triangles stands on two sides of a tetrahedron's base. The third side closes its border, too,
+/// and is shorter than these two.
+TEST(HealingOptions, AFreeBorderMayBeClosedByAShortPath) {
+  const QORMathPoint a(0, 0, 0), b(1, 1, 0), corner(1, 0, 0), top(1.5, -0.5, 1);
+  const Soup fin{{a, corner, b, top}, {{0, 1, 3}, {1, 2, 3}}};
+  const OverlayPtr overlay =
+      MakeOverlay({MakeBody(Welded(Together({Tetrahedron(a, b, corner, {0.5, 0.5, -1}), fin})))});
+  for (const bool allows : {true, false}) {
+    QORPolyOverlayFillHoleOptions options;
+    options.AllowLocalClosure(allows);
+    std::vector<PolyOverlay::HoleCycle> cycles;
+    ASSERT_EQ(PolyOverlay::FindHoleCycles(*overlay, options, cycles, nullptr, nullptr), S_OK);
+    ASSERT_FALSE(cycles.empty());
+    EXPECT_EQ(cycles[0].size(), allows ? 3u : 4u);
+  }
+}
+
 /// The surface of a prism over a hexagon bends by 60 degrees around it and by 90 at both ends.
 TEST(HealingOptions, FacesEndWhereTheSurfaceBendsTooMuch) {
   const Soup prism = Prism(RegularPolygon(6, 1), 0, 2);
@@ -117,6 +149,20 @@ TEST(HealingOptions, FiltersDropSmallAndThinSolidsUnlessNoneMayGo) {
   }
 }
 
+TEST(HealingOptions, ThinPiecesInsideASolidJoinTheirNeighbours) {
+  const BodyPtr body = MakeBody(
+      Together({Box({0, 0, 0}, {2, 4, 4}), Box({2, 0, 0}, {2.25, 4, 4}), Box({2.25, 0, 0}, {4, 4, 4})}));
+  for (const auto& [leastThickness, nbVolumes] : {std::pair(0.0, 3), {0.3, 2}}) {
+    Options options;
+    options.SetVolumesRatio(0, /*connexityGroup=*/true);
+    options.SetKeepDividingInnerSurfaces(true);
+    options.SetSolidInternalMinSpacePartitionThickness(leastThickness);
+    const BodyPtr result = Heal(*body, options);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->GetNbVolumes(), nbVolumes);
+  }
+}
+
 /// So bodies that cross themselves are refused when they are said not to.
 TEST(HealingOptions, WorkThatTheStatusMakesNeedlessIsLeftOut) {
   const Soup cube = Box({0, 0, 0}, {2, 2, 2});
@@ -131,6 +177,18 @@ TEST(HealingOptions, WorkThatTheStatusMakesNeedlessIsLeftOut) {
     EXPECT_EQ(Volume(ToSoup(*solid)), 8) << status;
     EXPECT_EQ(healing.Run(*crossing, nullptr, 0), status & Options::IntersectionFree ? E_FAIL : S_OK);
   }
+}
+
+TEST(HealingOptions, ACallerHearsThatTheBodyStaysOpen) {
+  struct Diagnosis : QORPolyBodyOverlayDiagnosis {
+    void ReportError(unsigned code) override { last = code; }
+    unsigned last = 0;
+  } diagnosis;
+  Options options;
+  options.SetBuildExternalHullVolumes(true);
+  options.SetDiagnosis(&diagnosis);
+  EXPECT_EQ(QORPolyBodyHealingWithOverlay(&options).Run(*MakeOpenBox(), nullptr, 0), E_FAIL);
+  EXPECT_EQ(diagnosis.last, Diagnosis::eOperandNotWatertight);
 }
 
 TEST(HealingOptions, TheLogBeginsWithThem) {

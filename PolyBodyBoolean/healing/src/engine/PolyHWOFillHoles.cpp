@@ -7,6 +7,7 @@
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
+#include "PolyHWOSpacePartition.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayHoleCycles.h"
@@ -16,6 +17,7 @@
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayWindingState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyMeshNormalComputer.h"
@@ -127,8 +129,13 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, 
   filler.SetOptions(options->GetFillHoleOptions());
   filler.SetProgressCallback(zul::MakeShared<QORProgressCallback>(progress, 0, ShareOfFilling).get());
   HoleFiller::Mesh mesh;
+  // An overlay that is still to be cut has no volumes yet.
+  const bool needsVolumes =
+      options->GetFillHoleOptions().DoFillOutsideBorderOnly() && overlay.AreAllPointsConformal();
+  if (const HRESULT code = needsVolumes ? Compute3DPartition(overlay) : S_OK; FAILED(code)) return code;
   const HRESULT filled =
       options->DoFillTheHoles() ? filler.FillAllHoles(mesh) : FillVolumes(overlay, *options, filler, mesh);
+  if (needsVolumes) ClearVolume(overlay);
   if (FAILED(filled) || !mesh) return filled;
 
   QORPolyOverlayFace* face = nullptr;

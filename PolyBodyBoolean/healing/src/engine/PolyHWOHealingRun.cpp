@@ -26,6 +26,7 @@
 #include "PolyStoppableStep.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayMakeVertexCompatible.h"
 #include "QORPolyOverlayOperand.h"
@@ -112,6 +113,7 @@ HRESULT HealingRun::RunStages(int stage) {
   const bool isCutOnce = _options->GetContactMode() == Options::ContactExactConformity;
   _findings.wasClosed = !IsBasic() && !isCutOnce && IsOverlayClosed(*_overlay);
   const bool makesSolids = _options->DoBuildExternalHullVolumes() && !IsOpenMode();
+  _findings.error = QORPolyBodyOverlayDiagnosis::eOperand;
   HRESULT code = makesSolids ? RemoveCopies(*_overlay) : S_OK;
   if (SUCCEEDED(code)) code = PrepareOperands(stage);
   for (const QORPolyOverlayFace* face : CollectFaceCells(*_overlay))
@@ -121,18 +123,26 @@ HRESULT HealingRun::RunStages(int stage) {
     code = UnifyTurns(*_overlay, sheets);
     _solidVolumes = std::make_unique<SolidVolumes>(*_overlay, sheets);
   }
-  if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
+  if (SUCCEEDED(code)) {
+    _findings.error = QORPolyBodyOverlayDiagnosis::eTriangulation;
+    code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
+  }
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
   if (SUCCEEDED(code) && (FillsHoles() || _fillsVolumesLate) && !isCutOnce)
     code = FillHoles(GetShare(35, 70).get());
   // Tolerant passes close the cracks.
   if (SUCCEEDED(code) && !IsTolerant())
     _hasLidsInCrack = HasLidsInCrack(*_overlay, GetLids(), _options->GetOverlayingTolerance());
-  if (SUCCEEDED(code)) code = OrientAndPartition(GetShare(70, 90).get());
+  if (SUCCEEDED(code)) {
+    _findings.error = QORPolyBodyOverlayDiagnosis::eResultConstruction;
+    code = OrientAndPartition(GetShare(70, 90).get());
+  }
   if (SUCCEEDED(code)) code = NonManifoldRepairs(GetShare(90, 95).get());
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
   if (SUCCEEDED(code)) code = FilterScales();
-  return FAILED(code) ? code : CheckNothingIsLost();
+  if (FAILED(code)) return code;
+  _findings.error = QORPolyBodyOverlayDiagnosis::eOperandNotWatertight;
+  return CheckNothingIsLost();
 }
 
 HRESULT HealingRun::FillHoles(QORProgressCallback* progress) {

@@ -9,6 +9,7 @@
 #include "PolyOverlayDebugLine.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 
 namespace Poly::HWO {
 
@@ -40,11 +41,16 @@ const char* Describe(const HealingAttempt& attempt) {
   return modes[mode >= 0 && mode < static_cast<int>(std::size(modes)) ? mode : 0];
 }
 
-const char* Describe(HRESULT code) {
-  return code == S_OK      ? "it has made a sound surface"
-         : SUCCEEDED(code) ? "its result may lack a part"
-         : code == E_ABORT ? "the caller has stopped it"
-                           : "it has failed";
+const char* Describe(const HealingRun& run) {
+  using Diagnosis = QORPolyBodyOverlayDiagnosis;
+  const unsigned error = run.GetFindings().error;
+  return run.GetCode() == S_OK                       ? "it has made a sound surface"
+         : SUCCEEDED(run.GetCode())                  ? "its result may lack a part"
+         : run.GetCode() == E_ABORT                  ? "the caller has stopped it"
+         : error == Diagnosis::eTriangulation        ? "it has failed to cut or join the triangles"
+         : error == Diagnosis::eOperandNotWatertight ? "it has failed, as the surface encloses nothing"
+         : error == Diagnosis::eResultConstruction   ? "it has failed to tell inside and outside"
+                                                     : "it has failed, as the body cannot be taken";
 }
 
 }  // namespace
@@ -114,8 +120,10 @@ Impl::RunPtr Impl::Start(const HealingAttempt& attempt) {
 Impl::RunPtr Impl::End(RunPtr run, HealingAttempt attempt, int stage) {
   if (SUCCEEDED(run->GetCode())) run->Continue(stage);
   if (QORPolyBodyOverlayDebug::Level() == 1)
-    PolyOverlay::PrintLine(nullptr, "Attempt ", _nbAttempts, ", ", Describe(attempt), ": ",
-                           Describe(run->GetCode()), '.');
+    PolyOverlay::PrintLine(nullptr, "Attempt ", _nbAttempts, ", ", Describe(attempt), ": ", Describe(*run),
+                           '.');
+  if (FAILED(run->GetCode()) && run->GetCode() != E_ABORT && _options.GetDiagnosis())
+    _options.GetDiagnosis()->ReportError(run->GetFindings().error);
   if (run->GetCode() != E_FAIL || !run->GetFindings().isSound || attempt.soundSurface == SoundSurface::Stays)
     return run;
   run.reset();

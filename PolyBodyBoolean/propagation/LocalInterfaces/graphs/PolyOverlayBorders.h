@@ -18,8 +18,8 @@ HRESULT NewGoThroughBorders(const QORPolyBodyOverlay& overlay,
                             Poly::FunctionRef<bool(const Triangle&)> triangleFilter, BorderCallback callback,
                             bool oddCounts);
 
-/// The same for all triangles of the accepted faces. With `outsideOnly`, just for those that are known to
-/// have the winding number 0 for the first operand on both sides.
+/// The same for all triangles of the accepted faces. With `outsideOnly`, just for those that have the outer
+/// volume on both sides, as far as the volumes are known.
 HRESULT GoThroughBorders(const QORPolyBodyOverlay& overlay, bool outsideOnly,
                          Poly::FunctionRef<bool(QORPolyOverlayFace*)> faceFilter, BorderCallback callback,
                          bool oddCounts);

@@ -11,6 +11,7 @@
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayPermanentTriangles.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayVolumeFiliation.h"
 #include "PolySmallVector.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -119,11 +120,9 @@ HRESULT GoThroughBorders(const QORPolyBodyOverlay& overlay, bool outsideOnly,
                          bool oddCounts) {
   const auto accept = [&](const Triangle& key) {
     if (!outsideOnly) return true;
-    const QORPolyOverlayFace* const face = overlay.GetFace(key.cellId);
-    int back = 0, front = 0;
-    return GetTriangleSideFlag(face, key.triangle, 0) &&
-           SUCCEEDED(GetTriangleSecondAndTotalWN(face, key.triangle, 0, back, front)) && back == 0 &&
-           front == 0;
+    unsigned back = 0, front = 0;
+    GetTriangleSideVolumes(overlay.GetFace(key.cellId), key.triangle, back, front);
+    return back <= OuterVolume && front <= OuterVolume;
   };
   return NewGoThroughBorders(overlay, faceFilter, accept, callback, oddCounts);
 }
