@@ -51,6 +51,7 @@ enum class Refusal {
   None,
   Stopped,   ///< by the progress callback
   Operands,  ///< one of them cannot be taken at all
+  Sheet,     ///< an operand encloses nothing, where the operation needs an inside
   FirstCut,  ///< this, or what comes before it, has failed
   Passes,    ///< these do not come to an end
   Wall,      ///< a wall is lost that is thicker than the caller's tolerance

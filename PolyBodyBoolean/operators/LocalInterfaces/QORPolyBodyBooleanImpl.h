@@ -72,6 +72,7 @@ class QORPolyBodyBooleanImpl {
   /// The share of the caller's callback that the last attempt gets: seven tenths of what is left.
   zul::SharedPtr<QORProgressCallback> GetProgressOfAttempt() const;
   HRESULT Cut();
+  bool HasInsides(QORPolyBoolean::BooleanOperation operation) const;
   HRESULT BuildByWindingNumbers(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                                 QORPolyBoolean::BooleanOperation operation);
   /// Builds the result straight from the contacts, by the rules of the tolerant boolean.

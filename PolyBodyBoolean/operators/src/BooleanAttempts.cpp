@@ -71,6 +71,7 @@ const char* Describe(Refusal refusal) {
       "nothing is wrong",
       "the caller has stopped it",
       "refused, as an operand cannot be taken",
+      "refused, as an operand is open, and so is no solid",
       "refused, as its first cut has failed",
       "refused, as its passes come to no end",
       "refused, as it has lost a wall that is thicker than the tolerance",
@@ -85,6 +86,7 @@ unsigned GetError(Refusal refusal) {
   constexpr unsigned errors[] = {0,
                                  0,
                                  Diagnosis::eOperand,
+                                 Diagnosis::eOperandNotWatertight,
                                  Diagnosis::eTriangulation,
                                  Diagnosis::eTriangulation,
                                  Diagnosis::eResultValidity,
@@ -105,7 +107,9 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
   const auto nbRepeats = std::ranges::count(made, Refusal::Wall, &AttemptReport::refusal);
   if (!made.empty()) {
     const AttemptReport& last = made.back();
-    if (last.refusal == Refusal::Stopped || last.refusal == Refusal::Operands) return {};
+    if (last.refusal == Refusal::Stopped || last.refusal == Refusal::Operands ||
+        last.refusal == Refusal::Sheet)
+      return {};
     if (isTolerant ? !asked.DoFiltering() : asked.DoGriddedArithmetic()) return {};
     needsAllVertices = NeedsAllVertices(last);
     const bool isRepeated = needsAllVertices || (last.refusal == Refusal::Wall && nbRepeats <= MostRepeats &&

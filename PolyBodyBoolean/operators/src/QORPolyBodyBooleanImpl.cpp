@@ -26,6 +26,7 @@
 #include "QORPolyOverlayBooleanOperator.h"
 #include "QORPolyOverlayBooleanOperatorTol.h"
 #include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayOperand.h"
 
 using PolyOverlay::AttemptReport;
 using PolyOverlay::OverlayLevel;
@@ -212,6 +213,7 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
     observer = _captureObserver;
   }
   if (!IsProvided(operation) || !GetOverlay()) return E_FAIL;
+  if (!HasInsides(operation)) return Refuse(E_FAIL, Refusal::Sheet);
   // What is left reports nothing by itself.
   const auto progress = zul::MakeShared<QORProgressCallback>(GetProgressOfAttempt().get(), 100, 100);
   const HRESULT code = Poly::RunStoppably(_progress ? progress.get() : nullptr, [&](QORProgressCallback*) {
@@ -222,6 +224,18 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
   if (code == E_ABORT) return Stop();
   if (SUCCEEDED(code)) TellOfAttempt("it has made the result");
   return code;
+}
+
+/// Only a solid can cut the other operand, and it cannot unite with a sheet. The rules of a cut in one run
+/// also take the second operand for the sheet of which an intersection keeps what lies inside the first.
+bool QORPolyBodyBooleanImpl::HasInsides(QORPolyBoolean::BooleanOperation operation) const {
+  const auto isSheet = [&](int operand) {
+    const unsigned kinds = GetOverlay()->GetOperand(operand)->dimensions;
+    return kinds != 0 && !(kinds & QORPolyOverlayOperand::Solids);
+  };
+  if (!isSheet(1)) return !isSheet(0) || operation != QORPolyBoolean::eBooleanUnion;
+  return !isSheet(0) && operation == QORPolyBoolean::eBooleanIntersection &&
+         _reports.back().attempt.way == Attempt::InOneRun;
 }
 
 HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,

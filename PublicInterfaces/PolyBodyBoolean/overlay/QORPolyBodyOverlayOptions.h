@@ -37,7 +37,7 @@ class QOR_EXPORT QORPolyBodyOverlayOptions {
   /// The triangles that the cut has made stay as they are: tips that lie on each other are not merged.
   bool DoConformalRegularization() const { return HasFlag(ConformalRegularizationFlag); }
   void SetDoConformalRegularization(bool on) { SetFlag(ConformalRegularizationFlag, on); }
-  /// On by default.
+  /// On by default. Without it, a boolean with a tolerance makes its first attempt only.
   bool DoFiltering() const { return !HasFlag(NoFilteringFlag); }
   void SetDoFiltering(bool on) { SetFlag(NoFilteringFlag, !on); }
   /// The debug output tells how long each stage takes.

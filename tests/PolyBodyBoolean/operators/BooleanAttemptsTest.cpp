@@ -3,6 +3,7 @@
 
 #include "BooleanAttempts.h"
 #include "BooleanJudge.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"
 
@@ -36,6 +37,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
        {Way::BetweenOperands, Way::BetweenOperands, Way::InPasses, Way::WithinRounding, Way::OnExactPoints}},
       {Exact, Refusal::Stopped, Refusal::None, {Way::BetweenOperands}},
       {Exact, Refusal::Operands, Refusal::None, {Way::BetweenOperands}},
+      {Tolerant, Refusal::Sheet, Refusal::None, {Way::InPasses}},
       {Gridded, Refusal::Passes, Refusal::None, {Way::InPasses}},
       {Unfiltered, Refusal::Passes, Refusal::None, {Way::InPasses}},
       {Tolerant,
@@ -82,6 +84,31 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
     }
     EXPECT_EQ(planned, ways) << request;
   }
+}
+
+TEST(BooleanAttempts, ACallerHearsThatAnOperandIsOpen) {
+  struct Diagnosis : QORPolyBodyOverlayDiagnosis {
+    void ReportError(unsigned code) override { errors.push_back(code); }
+    std::vector<unsigned> errors;
+  };
+  Soup open = Box({1, 1, 1}, {3, 3, 3});
+  open.triangles.pop_back();
+  const BodyPtr solid = MakeSolid(Box({0, 0, 0}, {2, 2, 2})), sheet = MakeBody(open);
+  for (const std::int16_t level : {0, INT16_MAX})
+    for (const bool isTolerant : {false, true})
+      for (const auto& [first, second, operation] :
+           {std::tuple(solid, sheet, Union), {sheet, solid, Union}, {solid, sheet, Subtraction}}) {
+        Diagnosis diagnosis;
+        QORPolyBodyBooleanOptions options;
+        options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(level).get());
+        options.SetDoTolerant(isTolerant);
+        options.SetOverlayingTolerance(isTolerant ? 0.01 : 0);
+        options.SetDiagnosis(&diagnosis);
+        QORPolyBody* result = nullptr;
+        EXPECT_EQ(QORPolyBodyBoolean(&options).Run(*first, nullptr, *second, nullptr, operation, result),
+                  E_FAIL);
+        EXPECT_EQ(diagnosis.errors, std::vector<unsigned>{Diagnosis::eOperandNotWatertight});
+      }
 }
 
 TEST(BooleanAttempts, AGridCoarserThanAnOperandIsRefused) {

@@ -38,6 +38,23 @@ TEST(MeshBodyBoolean, GivesClosedMeshesRunAfterRun) {
   EXPECT_EQ(QORPolyMidSurfacer().Run(*cube, *cube, cube.get(), nullptr), E_FAIL);
 }
 
+TEST(MeshBodyBoolean, UnitesWithinItsToleranceOnceTheOptionsAreTolerant) {
+  const auto cube = test::MakeMesh(test::Box({0, 0, 0}, {4, 4, 4}));
+  const QORMathTransformation beside(QORMathVector(4.001, 0, 0));
+  for (const bool isTolerant : {false, true}) {
+    QORPolyBodyBooleanOptions options;
+    options.SetDoTolerant(isTolerant);
+    QORPolyMeshBodyBoolean boolean(0.01);
+    boolean.SetOptions(options);
+    ASSERT_EQ(boolean.Run(*cube, nullptr, *cube, &beside), S_OK);
+    QORIPolyMesh* made = nullptr;
+    ASSERT_EQ(boolean.GetResult(made, QORPolyBoolean::eBooleanUnion), S_OK);
+    const test::Soup soup = test::Welded(test::ToSoup(*zul::SharedPtr<QORIPolyMesh>::Attach(made)));
+    EXPECT_EQ(test::NbShells(soup), isTolerant ? 1 : 2);
+    EXPECT_NEAR(test::Volume(soup), 128, 0.1);
+  }
+}
+
 TEST(MeshBodyBoolean, TakesEqualTrianglesForOneAlsoWithVerticesOfTheirOwn) {
   // Each cut along all others, these take minutes.
   constexpr int NbLayers = 300;
