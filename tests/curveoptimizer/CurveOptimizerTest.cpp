@@ -205,6 +205,27 @@ TEST_F(CurveOptimizer, EachSettingHoldsTheCurveBack) {
   }
 }
 
+/// With one sweep in each stage, a zigzag is still long when short edges go, and shorter afterwards.
+TEST_F(CurveOptimizer, EdgesThatGetShortLaterGoOnlyInFurtherStages) {
+  const test::Soup plane = Plane();
+  const auto run = [&](double shortest, bool repeats) {
+    const Body body = test::MakeBody(plane);
+    QORPolyVertex* const vertex = body->MakeVertex();
+    std::vector<QORMathPoint> zigzag;
+    for (int i = 0; i <= 6; ++i) zigzag.emplace_back(2 * i, 2 + i % 2 * 4, 0);
+    AddCurve(*body, plane, zigzag, body->MakeVertex(), vertex);
+    AddCurve(*body, plane, {{12, 2, 0}, {24, 20, 0}, {36, 38, 0}}, vertex, body->MakeVertex());
+    QORPolyBodyMeshCurveOptimizer own(QORGetDefaultTolerance(), nullptr);
+    own.SetNbMaxIters(1);
+    own.SetMaxEdgeLength(shortest);
+    own.SetMultipleTopoOptim(repeats);
+    return own.Run(*body, nullptr, nullptr, false);
+  };
+  const double length = ComputeCurveLength(*GetMeshCurve(run(0.1, false)->GetEdge(1)));
+  EXPECT_EQ(run(1.001 * length, false)->GetNbEdges(), 2);
+  EXPECT_EQ(run(1.001 * length, true)->GetNbEdges(), 1);
+}
+
 TEST_F(CurveOptimizer, ARaggedRimComesNearerToItsCircleAndPartsTwoFaces) {
   const test::Soup cup = Cup();
   const Body body = test::MakeBody(cup);

@@ -325,10 +325,10 @@ TEST(FPOffset, RefusesBadNumbersAndKeepsItsResult) {
   ASSERT_EQ(offset.Run({body.get()}), S_OK);
   const auto result = offset.GetResult();
   for (const auto& [distance, sag] :
-       {std::pair{-1.0, 1.0}, {NAN, 1.0}, {INFINITY, 1.0}, {1.0, 0.0}, {1.0, NAN}}) {
+       {std::pair{-1.0, 1.0}, {NAN, 1.0}, {INFINITY, 1.0}, {1.0, 0.0}, {1.0, NAN}, {1.0, 1e-7}}) {
     options.SetOffsetValue(distance);
     options.SetSAG(sag);
-    EXPECT_EQ(offset.Run({body.get()}), E_INVALIDARG);
+    EXPECT_EQ(offset.Run({body.get()}), sag == 1e-7 ? E_OUTOFMEMORY : E_INVALIDARG);
   }
   EXPECT_EQ(offset.Run({}), E_INVALIDARG);
   const Options sound = MakeOptions(1, false);

@@ -164,13 +164,16 @@ TEST(BodyThickness, TheWallBetweenTwoVolumesStandsApart) {
     if (face->GetIndex() > 6 || isWall) body->VolumeAddFace(second, face, isWall ? -1 : 1);
   }
 
-  QORPolyBodyThicknessOperator oper;
-  oper.SetThicknessValues(0.1, 0.1);
-  oper.SetVolumeThickness(1, 0.5);
-  ASSERT_EQ(oper.Run(*body), S_OK);
-  EXPECT_EQ(FindBrokenRule(*oper.GetResult()), "");
-  EXPECT_EQ(oper.GetResult()->GetNbFaces(), 2 * 11 + 4);
-  EXPECT_NEAR(Volume(ToSoup(*oper.GetResult())), 5 * 3 * 3 - 4 * 2 * 2 + 2 * 2 * 0.2, 1e-10);
+  constexpr double Outside = 5 * 3 * 3, Own = 4 * 2 * 2, Inside = 3 * 1 * 1, Wall = 2 * 2 * 0.2;
+  for (const auto& [side, volume] : {std::pair(1, Outside - Own + Wall), {-1, Own - Inside + Wall}}) {
+    QORPolyBodyThicknessOperator oper;
+    oper.SetThicknessValues(0.1, 0.1);
+    oper.SetVolumeThickness(side, 0.5);
+    ASSERT_EQ(oper.Run(*body), S_OK);
+    EXPECT_EQ(FindBrokenRule(*oper.GetResult()), "");
+    EXPECT_EQ(oper.GetResult()->GetNbFaces(), 2 * 11 + 4);
+    EXPECT_NEAR(Volume(ToSoup(*oper.GetResult())), volume, 1e-10);
+  }
 }
 
 }  // namespace
