@@ -120,13 +120,15 @@ void Run(Arguments& arguments) {
   const Body light = watch.Time([&] { return Decimate(*part, Accuracy * gap); });
   Body grown, cradle;
   double clearance = 0;
+  const double leastClearance = (1 - 3 * Accuracy) * gap;
   // Decimation can shorten a part that ends in a thin edge. Then the part itself is grown.
   for (const Body& shape : {light, part}) {
     grown = watch.Time([&] { return Grow(shape, gap); });
     cradle = watch.Time([&] { return Subtract(*MakeBlock(*grown, 2 * gap), *grown); });
     clearance = watch.Time([&] { return GetClearance(part, cradle, 2 * gap); });
-    if (clearance > (1 - 3 * Accuracy) * gap) break;
+    if (clearance > leastClearance) break;
   }
+  if (clearance <= leastClearance) throw std::runtime_error("the cradle would come too near to the part");
   QORMathPoint center;
   double volume;
   Check(watch.Time([&] { return QORPolyBodyVolume().ComputeBodyVolumeAndInertia(*cradle, center, volume); }),
