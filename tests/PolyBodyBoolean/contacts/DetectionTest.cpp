@@ -16,6 +16,7 @@
 #include "PolyOverlayTriangleIntersectionIterator.h"
 #include "QORPolyBVBVOperations.h"
 #include "QORPolyBoundingSphere.h"
+#include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -117,6 +118,35 @@ TEST(Detection, AbsorbedTrianglesLeaveTheTreeAndCellTreesNameTheirCells) {
   EXPECT_EQ(edges->GetItems(*edges->GetRoot()).size(), 12u);
   const CellBVHAttribute* leaf = CellBVHAttribute::Get(faces->GetNode(faces->GetNbNodes() - 1));
   EXPECT_EQ(leaf->GetCell(), overlay->GetOperand(0)->body->GetFace(1));
+}
+
+TEST(Detection, TipsAndBarsTouchTrianglesWithinTheToleranceOnly) {
+  constexpr double Height = 0.005;
+  const test::Soup floor{{{-9, -9, 0}, {9, -9, 0}, {0, 9, 0}}, {{0, 1, 2}}},
+      above{{{0, 0, Height}, {1, 0, Height}, {0, 1, Height}}, {{0, 1, 2}}};
+  for (const double tolerance : {Height / 2, 2 * Height})
+    for (const bool searchesBars : {false, true}) {
+      const auto overlay = test::MakeOverlay(floor, above);
+      test::AddAllElements(*overlay->GetOperand(1));
+      std::vector<Tip> tips;
+      std::vector<Bar> bars;
+      for (const QORPolyOverlayTip* tip : overlay->Tips()) tips.emplace_back(tip);
+      for (const QORPolyOverlayBar* bar : overlay->Bars()) bars.emplace_back(bar);
+      ASSERT_EQ(tips.size() + bars.size(), 6u);
+      BuildKDTrees(*overlay, 0);
+      const auto setUp = [&](QORPolyOverlayContactDetector& detector) {
+        detector.SetTolerance(tolerance);
+        return S_OK;
+      };
+      const QORPolyOverlayTriangleKDTree& tree = *GetTriangleKDTree(*overlay);
+      const HRESULT code =
+          searchesBars
+              ? Poly::Overlay::BarContactOperator(*overlay).GetContacts(bars, tree, setUp, tolerance)
+              : Poly::Overlay::TipContactOperator(*overlay).GetContacts(tips, tree, setUp, tolerance);
+      ASSERT_GE(code, 0);
+      EXPECT_EQ(overlay->GetNbPoints(), tolerance < Height ? 0u : 3u);
+      EXPECT_EQ(overlay->GetNbSegments(), searchesBars && tolerance > Height ? 3u : 0u);
+    }
 }
 
 TEST(Detection, ACellMayHaveAVolumeBesidesItsBox) {
