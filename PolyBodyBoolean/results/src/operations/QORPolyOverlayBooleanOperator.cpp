@@ -1,7 +1,6 @@
 #include "QORPolyOverlayBooleanOperator.h"
 
 #include <algorithm>
-#include <span>
 
 #include "PolyOverlayBooleanFaceClassifier.h"
 #include "PolyOverlayBooleanOperationBodyBuilder.h"
@@ -31,10 +30,13 @@ HRESULT QORPolyOverlayBooleanOperator::Run(QORPolyBodyOverlay& overlay,
 
 namespace {
 
-bool AreSolids(std::span<QORPolyOverlayOperand* const> operands) {
-  return std::ranges::all_of(operands, [](const QORPolyOverlayOperand* operand) {
-    return operand->dimensions == QORPolyOverlayOperand::Solids;
-  });
+/// What numbers without a contradiction choose of solids has no border, but walls inside it may have one.
+bool MustBeClosed(const QORPolyBodyOverlay& overlay) {
+  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+  return !options.DoKeepAllInnerSurfaces() && !options.DoKeepDividingInnerSurfaces() &&
+         std::ranges::all_of(overlay.GetOperands(), [](const QORPolyOverlayOperand* operand) {
+           return operand->dimensions == QORPolyOverlayOperand::Solids;
+         });
 }
 
 /// Asks nobody whether it may go on, since the result is there already.
@@ -73,7 +75,6 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   builder.SetRefuseRoundedCrossings(_refusesRoundedCrossings);
   builder.SetPlainBars(propagator.TakePlainBars());
   const HRESULT code = builder.Run(overlay, transformation, _observer, result);
-  // What numbers without a contradiction choose of two solids has no border.
-  QOR_ASSERT(FAILED(code) || !result || !AreSolids(overlay.GetOperands()) || IsClosed(*result));
+  QOR_ASSERT(FAILED(code) || !result || !MustBeClosed(overlay) || IsClosed(*result));
   return code;
 }
