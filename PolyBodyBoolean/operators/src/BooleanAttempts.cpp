@@ -44,6 +44,9 @@ Options GetOptions(const Options& asked, Way way, double rounding) {
     // they would leave fins behind, which multiply in each later boolean.
     options.SetDoTolerant(true);
     options.SetOverlayingTolerance(rounding);
+    // Only tolerant booleans care about thin triangles, and the caller has not asked for one.
+    options.SetActivateRegularization(false);
+    options.SetActivateIterativeRemoveThinTriangles(false);
   }
   // Faces that lie just beyond the tolerance from each other leave strips whose corners are close enough to
   // be merged one by one, so that they cross.

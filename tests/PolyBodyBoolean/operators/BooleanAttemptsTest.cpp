@@ -65,6 +65,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       asked.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
     asked.SetDisableIterativeOverlay(request == InOneRun);
     asked.SetDoFiltering(request != Unfiltered);
+    asked.SetActivateRegularization(true);
     std::vector<AttemptReport> made;
     std::vector<Way> planned;
     while (const auto attempt = PlanAttempt(asked, made)) {
@@ -72,6 +73,8 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       planned.push_back(attempt->way);
       EXPECT_EQ(attempt->options.DoIterativeConstruction(), attempt->way != Way::InOneRun);
       EXPECT_EQ(attempt->options.DoGriddedArithmetic(), request == Gridded);
+      // Without the caller's tolerance nothing says what is thin.
+      EXPECT_NE(attempt->options.DoRegularization(), attempt->way == Way::WithinRounding);
       // What is lost once is spared from then on.
       EXPECT_EQ(attempt->sparedWalls.Size(),
                 std::ranges::count(made, Refusal::Wall, &AttemptReport::refusal));

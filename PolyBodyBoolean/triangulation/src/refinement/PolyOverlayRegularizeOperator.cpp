@@ -29,6 +29,9 @@ constexpr int MaxSplitsOfBar = 6;
 constexpr std::size_t MaxStepsPerTriangle = 100;
 constexpr double FlipAngle = 1;
 constexpr int NbPasses = 10;
+/// Each pass halves a thin triangle at best. One whose squared aspect is larger is still too thin after all
+/// of them, and would only leave a thousand others behind.
+constexpr double MostSquareAspect = (1 << 2 * NbPasses) / (1 - LeastSquareCosine);
 
 }  // namespace
 
@@ -100,7 +103,8 @@ HRESULT RegularizeOperator::Optimize(const Triangles& triangles) {
     const QORMathPoint* p = analysis.positions;
     const bool isBad = GetTriangleMaxSquaredCosine(p[0], p[1], p[2], _squareThinness) > LeastSquareCosine &&
                        analysis.squareSize > _leastSquareCircumradius;
-    return isBad ? DelaunayRefiner::GetAspectCost(analysis) : -1;
+    const double aspect = DelaunayRefiner::GetAspectCost(analysis);
+    return isBad && aspect <= MostSquareAspect ? aspect : -1;
   });
   return refiner.Run(edits.changedTriangles, NbPasses);
 }
