@@ -1,13 +1,15 @@
 #pragma once
 
-#include "PolyThreadMode.h"
+#include "PolyOverlayKeySet.h"
+#include "PolyOverlayKeys.h"
 
-class QORPolyOverlayOperand;
+class QORPolyBodyOverlay;
 
 namespace PolyOverlay {
 
-/// Returns true if the boxes of two shells of the operand meet. Only then can one cross another, which nobody
-/// notices who cuts the operand along other ones alone. Shells that have a point in common count as one.
-bool DoShellBoxesMeet(const QORPolyOverlayOperand& operand, Poly::ThreadMode mode);
+/// Returns the triangles that may meet another shell of their own operand, as far as boxes tell. Solids that
+/// overlap within one operand cross there, which nobody notices who cuts it along the other operands alone.
+/// Shells that touch in a vertex or along an edge count as two.
+KeySet<Triangle> FindTrianglesNearOtherShells(const QORPolyBodyOverlay& overlay);
 
 }  // namespace PolyOverlay

@@ -80,6 +80,8 @@ class QORPolyBodyOverlayBuilder {
 
   /// Why `Run` has failed.
   PolyOverlay::Refusal GetRefusal() const { return _refusal; }
+  /// Returns true if shells of one operand were cut along each other, too, so that solids may overlap there.
+  bool AreShellsCut() const { return _areShellsCut; }
   /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
   bool HaveOperandsMet() const { return _haveOperandsMet; }
   /// Returns true if the tolerant passes have taken most of its volume from a solid.
@@ -94,6 +96,8 @@ class QORPolyBodyOverlayBuilder {
   const QORMathTransformation* GetTransformation() const { return _transformation; }
 
  private:
+  /// Cuts a solid body along itself, on exact points, and returns true if solids overlap within it.
+  bool DoSolidsOverlap(const QORPolyBody& body) const;
   HRESULT Refuse(HRESULT code, PolyOverlay::Refusal refusal);
   /// How far this attempt may move points beyond what the caller's tolerances allow.
   double GetRounding() const;
@@ -113,6 +117,7 @@ class QORPolyBodyOverlayBuilder {
   QORPolyOverlayDebug* _debug;
   PolyOverlay::BooleanAttempt _attempt;
   PolyOverlay::Refusal _refusal = PolyOverlay::Refusal::None;
+  bool _areShellsCut = false;
   bool _haveOperandsMet = false;
   bool _hasCrushedSolid = false;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _closedWalls;  ///< for which the run has failed

@@ -36,6 +36,7 @@
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayWNPropagator.h"
 #include "QORTolerance.h"
 
 using namespace PolyOverlay;
@@ -237,8 +238,27 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
       CreateOverlay(first, firstTransformation, firstTag, second, secondTransformation, secondTag);
   if (FAILED(code)) return Refuse(code, Refusal::Operands);
   if (IsTooCoarse(*_overlay, GetRounding())) return Refuse(_result = E_FAIL, Refusal::Volume);
+  // The rules for curves do not know that a place can lie in two solids of one operand.
+  if (_attempt.way == BooleanAttempt::InOneRun && !FindTrianglesNearOtherShells(*_overlay).IsEmpty())
+    for (const int k : {0, 1})
+      if (_overlay->GetOperand(k)->dimensions == QORPolyOverlayOperand::Solids &&
+          DoSolidsOverlap(k == 0 ? first : second))
+        return Refuse(_result = E_FAIL, Refusal::Numbers);
   _result = _options->DoIterativeConstruction() ? RunPasses() : RunOnce(postProcess);
   return FAILED(_result) && _refusal == Refusal::None ? Refuse(_result, Refusal::FirstCut) : _result;
+}
+
+bool QORPolyBodyOverlayBuilder::DoSolidsOverlap(const QORPolyBody& body) const {
+  BooleanAttempt attempt;
+  attempt.way = BooleanAttempt::OnExactPoints;
+  attempt.options = _attempt.options;
+  attempt.options.SetDoTolerant(false);
+  QORPolyBodyOverlayBuilder builder(attempt, nullptr);
+  const auto nothing = QORPolyBody::New(true);
+  if (FAILED(builder.RunExactConformity(body, nullptr, 0, *nothing, nullptr, 1))) return true;
+  QORPolyOverlayWNPropagator numbers(*builder.GetOverlay(), nullptr);
+  numbers.RefuseOverlaps = true;
+  return FAILED(numbers.Run());
 }
 
 HRESULT QORPolyBodyOverlayBuilder::Refuse(HRESULT code, Refusal refusal) {
@@ -258,6 +278,8 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.SetProgressCallback(_progress.get());
   passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
   passes.doRemoveThinTriangles = _attempt.RemovesThinTriangles();
+  passes.doubtfulTriangles = FindTrianglesNearOtherShells(*_overlay);
+  _areShellsCut = !passes.doubtfulTriangles.IsEmpty();
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   const HRESULT code = _options->DoTolerant() ? RunTolerantPasses(passes) : passes.Run(_debug);
   return FAILED(code) && passes.HasFinishedFirstPass() && _refusal == Refusal::None
@@ -268,7 +290,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
 HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterativeBuilder& passes) {
   HRESULT code = TieTrianglesBackToBack(*_overlay);
   if (FAILED(code)) return code;
-  passes.doubtfulTriangles = FindFacesOnEachOther(*_overlay);
+  for (const Triangle& triangle : FindFacesOnEachOther(*_overlay)) passes.doubtfulTriangles.Insert(triangle);
   const bool joinsCracks = _attempt.way == BooleanAttempt::JoiningCracks;
   if (joinsCracks && !HasCrack(*_overlay, _options->GetOverlayingTolerance())) return E_FAIL;
   if (joinsCracks || !_attempt.sparedWalls.IsEmpty())
@@ -334,11 +356,9 @@ HRESULT QORPolyBodyOverlayBuilder::CutExactly() {
     zul::SharedPtr<QORBVHTree> trees[2];
     // The edges around a flat triangle lie on each other, and so have to be cut along each other. So have
     // shells of one operand that may cross.
-    const bool isBetween = _attempt.way == BooleanAttempt::BetweenOperands && flat.IsEmpty() &&
-                           std::ranges::none_of(_overlay->GetOperands(), [&](const auto* operand) {
-                             return DoShellBoxesMeet(*operand, _overlay->GetThreadMode());
-                           });
-    code = isBetween ? conformity.Run(trees[0], trees[1]) : conformity.Run();
+    _areShellsCut = _attempt.way == BooleanAttempt::OnExactPoints || !flat.IsEmpty() ||
+                    !FindTrianglesNearOtherShells(*_overlay).IsEmpty();
+    code = _areShellsCut ? conformity.Run() : conformity.Run(trees[0], trees[1]);
   }
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
   // The last attempt has to cope with operands that nobody can simplify safely.

@@ -9,6 +9,7 @@
 #include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolySubMesh.h"
+#include "QORSoftwareConfiguration.h"
 #include "SeamedCylinder.h"
 
 using namespace test;
@@ -192,6 +193,40 @@ TEST(BooleanOperator, NothingIsLeftOfAToolWithinSolidsThatOverlap) {
   ASSERT_TRUE(SUCCEEDED(QORPolyBodyBoolean().Run(*tool, nullptr, *solids, nullptr, Subtraction, made)));
   const BodyPtr left = BodyPtr::Attach(made);
   EXPECT_EQ(left ? Volume(ToSoup(*left)) : 0, 0);
+}
+
+/// Nothing of a solid within another one may count, wherever the tool is.
+TEST(BooleanOperator, SolidsMayOverlapWithinAnOperand) {
+  const Soup cube = Box({0, 0, 0}, {10, 10, 10}), foot = Box({-1, -1, -1}, {20, 20, 2}),
+             apart = Box({50, 50, 50}, {51, 51, 51});
+  const struct {
+    const char* name;
+    Soup other;
+    double volume;  // of both solids
+  } cases[] = {{"nested", Box({3, 3, 3}, {7, 7, 7}), 1000},
+               {"crossing", Box({5, 5, 5}, {15, 15, 15}), 1875},
+               {"crossing, with a common corner", Box({0, 0, 0}, {5, 5, 20}), 1250}};
+  constexpr double InFoot = 200, Tolerance = 1e-3;
+  Random random(5);
+  const QORMathTransformation tilts[] = {{}, RandomMotion(random)};
+  for (const auto& [name, other, volume] : cases)
+    for (const QORMathTransformation& tilt : tilts)
+      for (const bool isTolerant : {false, true})
+        for (const bool isLatest : {false, true}) {
+          SCOPED_TRACE(std::string(name) + (isTolerant ? ", tolerant" : "") + (isLatest ? ", latest" : ""));
+          QORPolyBodyBooleanOptions options;
+          if (isLatest) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+          options.SetDoTolerant(isTolerant);
+          if (isTolerant) options.SetOverlayingTolerance(Tolerance);
+          const BodyPtr solids = MakeBody(Moved(Together({cube, other}), tilt));
+          const auto subtract = [&](const Soup& tool) {
+            const BodyPtr body = MakeBody(Moved(tool, tilt));
+            BooleanRun run(Road::Operator, *solids, *body, options);
+            return Volume(ToSoup(*run(Subtraction)));
+          };
+          EXPECT_NEAR(subtract(apart), volume, 1e-9 * volume);
+          EXPECT_NEAR(subtract(foot), volume - InFoot, 100 * Tolerance);
+        }
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Between, Road::Exact),
