@@ -48,12 +48,17 @@ class EdgeLists {
     });
   }
 
-  /// A piece on an edge: the high end, and 3 * piece + k.
+  /// A piece on an edge: the high end, and 3 * piece + k, as one number, which is sorted faster.
   struct Entry {
-    std::uint32_t highEnd, edge;
+    Entry(int highEnd, int edge)
+        : word(std::uint64_t{static_cast<std::uint32_t>(highEnd)} << 32 | static_cast<std::uint32_t>(edge)) {}
 
-    int GetPiece() const { return static_cast<int>(edge / 3); }
+    int GetHighEnd() const { return static_cast<int>(word >> 32); }
+    int GetPiece() const { return static_cast<int>(static_cast<std::uint32_t>(word) / 3); }
+    int GetEdge() const { return static_cast<int>(static_cast<std::uint32_t>(word) % 3); }
     auto operator<=>(const Entry&) const = default;
+
+    std::uint64_t word;
   };
   /// Lists the pieces on all edges with this low end, edge by edge, and in the same order however the threads
   /// filled the lists.
@@ -62,14 +67,14 @@ class EdgeLists {
     for (int edge = _first[lowEnd]; edge >= 0; edge = _next[edge]) {
       const auto& corners = _pieces[edge / 3].corners;
       const int k = edge % 3, from = corners[k], to = corners[k == 2 ? 0 : k + 1];
-      entries.push_back({static_cast<std::uint32_t>(std::max(from, to)), static_cast<std::uint32_t>(edge)});
+      entries.emplace_back(std::max(from, to), edge);
     }
     std::sort(entries.begin(), entries.end());
   }
 
   EdgeUse GetUse(const Entry& entry) const {
     const auto& corners = _pieces[entry.GetPiece()].corners;
-    const int k = static_cast<int>(entry.edge % 3);
+    const int k = entry.GetEdge();
     return {entry.GetPiece(), corners[k == 0 ? 2 : k - 1], IsForward(entry)};
   }
   /// Returns true if one piece goes on as the other over an edge.
@@ -80,7 +85,7 @@ class EdgeLists {
 
  private:
   bool IsForward(const Entry& entry) const {
-    return _pieces[entry.GetPiece()].corners[entry.edge % 3] != static_cast<int>(entry.highEnd);
+    return _pieces[entry.GetPiece()].corners[entry.GetEdge()] != entry.GetHighEnd();
   }
 
   std::span<const QORPolyMeshArrangement::Piece> _pieces;
@@ -128,7 +133,7 @@ std::vector<SidePairs> GrowPatches(const QORPolyMeshArrangement& arrangement, Th
     for (std::size_t point = begin; point < end; ++point) {
       edges.CollectTrianglesAroundEdges(static_cast<int>(point), all);
       for (auto first = all.begin(), last = first; first != all.end(); first = last) {
-        while (last != all.end() && last->highEnd == first->highEnd) ++last;
+        while (last != all.end() && last->GetHighEnd() == first->GetHighEnd()) ++last;
         const std::span onEdge(first, last);
         if (edges.IsInsidePatch(onEdge)) {
           patches.Unite(onEdge[0].GetPiece(), onEdge[1].GetPiece());
