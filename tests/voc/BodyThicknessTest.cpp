@@ -9,6 +9,7 @@
 #include "QORPolyBodyOffsetOperator.h"
 #include "QORPolyBodyThicknessOperator.h"
 #include "QORPolyBodyUnaryObserver.h"
+#include "QORPolySurfaceVertexLine.h"
 
 namespace {
 
@@ -139,6 +140,23 @@ TEST(BodyThickness, RandomFacesGiveSolidsThatKnowTheirOrigins) {
     EXPECT_EQ(witness.nbVertices, result->GetNbVertices());
     EXPECT_EQ(witness.signs, 0);
     EXPECT_EQ(witness.nbBorderTriangles, isSheet ? 2 * 28 : 0);
+  }
+}
+
+/// An edge runs through a cube from corner to corner, beside all triangles.
+TEST(BodyThickness, EdgesOfNoTriangleAreLeftOutUnlessTheyAreToStay) {
+  const auto cube = MakeBody(Box({0, 0, 0}, {2, 2, 2}));
+  QORPolyFace* const face = cube->GetFace(1);
+  const auto diagonal =
+      zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetSurface()));
+  for (const int corner : {1, 7}) diagonal->AppendSurfaceVertex(corner);
+  ASSERT_TRUE(cube->MakeFaceEdge(face, cube->MakeVertex(), cube->MakeVertex(), diagonal.get()));
+  for (const bool cleans : {true, false}) {
+    QORPolyBodyThicknessOperator oper;
+    oper.SetThicknessValues(0.1, 0.1);
+    oper.CleanInvalidityInput(cleans);
+    ASSERT_EQ(oper.Run(*cube), S_OK);
+    EXPECT_EQ(oper.GetResult()->GetNbEdges(), cleans ? 0 : 2);
   }
 }
 

@@ -687,6 +687,15 @@ TEST(Body, ChecksFindWhatIsMissing) {
   body->MakeFace(body->GetFace(1)->GetSurface());
   QORPolyBodyGeoServicesHelper::IsGeoValid(*body, -1, needsCheck);
   EXPECT_TRUE(needsCheck);
+
+  // A line from corner to corner through the box.
+  body = test::MakeBody(box);
+  const auto diagonal = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(
+      QORPolySurfaceVertexLine::New(body->GetFace(1)->GetSurface()));
+  for (const int corner : {1, 7}) diagonal->AppendSurfaceVertex(corner);
+  body->MakeFaceEdge(body->GetFace(1), body->MakeVertex(), body->MakeVertex(), diagonal.get());
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_FALSE);
+  EXPECT_EQ(codes(*body), (std::vector<int>{QORPolyBodyChecker::EdgeBesideTriangles}));
 }
 
 /// A box with each side on its own mesh: flat sides, or round corners when the limit is above a right angle.

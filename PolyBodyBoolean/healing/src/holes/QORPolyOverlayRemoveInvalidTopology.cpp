@@ -78,7 +78,8 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::GetBadTopo(QORPolyOverlayOperand& o
         error.nbCells > 0 ? operand.FindCell(body->FindCell(error.dimensions[0], error.tags[0])) : nullptr;
     if (!cell) continue;
     if (cell->AsVertex()) _badVertices.insert(cell->id);
-    if (cell->AsEdge()) _badEdges.insert(cell->id);
+    // An edge beside the triangles comes into no result. Without it, its ends would.
+    if (cell->AsEdge() && error.code != QORPolyBodyChecker::EdgeBesideTriangles) _badEdges.insert(cell->id);
     if (error.code == QORPolyBodyChecker::BorderWithoutEdge)
       for (const QORPolyOverlayEdge* edge : FaceEdgeCellIterator(cell->AsFace())) _badEdges.insert(edge->id);
     if (error.code == QORPolyBodyChecker::VerticesWithoutTriangle &&
