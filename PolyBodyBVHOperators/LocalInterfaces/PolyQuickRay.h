@@ -20,14 +20,19 @@ class PolyQuickRay {
   PolyQuickRay(const PolyRayTree& tree, const QORMathPoint& origin, const QORMathVector& direction,
                double from)
       : _tree(tree) {
+    // Seven roundings of floats for numbers up to 4, twice over, and those of the doubles before.
+    constexpr double OfFloats = 1e-6, OfDoubles = 1e-14;
+    QORMathVector unit = direction;
+    double length = 1.0;
+    if (std::abs(direction.SquareNorm() - 1.0) > OfDoubles) {  // the body is scaled
+      unit = direction.Normalized();
+      length = direction * unit;
+    }
     // In the frame of the tree the origin moves along the ray to where it comes closest to the centre.
     const double perRadius = 1.0 / tree.GetRadius();
     const QORMathVector way = tree.GetCenter() - origin;
-    const double shift = way * direction / direction.SquareNorm();
-    const QORMathVector nearest = (direction * shift - way) * perRadius;
-
-    // Seven roundings of floats for numbers up to 4, twice over, and those of the doubles before.
-    constexpr double OfFloats = 1e-6, OfDoubles = 1e-14;
+    const double shift = way * unit;
+    const QORMathVector nearest = (unit * shift - way) * perRadius;
     const double margin =
         OfFloats + OfDoubles * (std::abs(way.x) + std::abs(way.y) + std::abs(way.z)) * perRadius;
     const double reach = 1.0 + margin;
@@ -35,43 +40,38 @@ class PolyQuickRay {
     constexpr double MostReach = 1e15;
     if (!(reach < MostReach) || !(nearest.SquareNorm() <= reach * reach)) return;
 
-    int axis = std::abs(direction.x) > std::abs(direction.y) ? 0 : 1;
-    if (!(std::abs(direction[axis]) > std::abs(direction.z))) axis = 2;
-    const double perLargest = 1.0 / direction[axis], largest = std::abs(direction[axis]);
+    int axis = std::abs(unit.x) > std::abs(unit.y) ? 0 : 1;
+    if (!(std::abs(unit[axis]) > std::abs(unit.z))) axis = 2;
+    const double largest = std::abs(unit[axis]);
     // Positions along the ray count in its largest component. The ball ends within two of them.
-    const double start = (from - shift) * largest * perRadius;
+    _perLength = length * largest * perRadius;
+    _start = -shift * largest * perRadius;
+    const double start = _start + from * _perLength;
     if (start > 2.0 * reach) return;
     _mayHit = true;
-    _shift = shift, _perLengthOfRay = largest * perRadius;
     _from = Fill(start - margin * (1.0 + std::abs(start)));
+    _margin = Fill(2 * margin);
 
-    const double perStep = std::abs(perLargest);
-    const Floats place = ToFloats(nearest), steps = ToFloats(direction * perStep);
     // Across the ray, the steps to a slab become huge instead of infinite: no 0 * infinity.
-    constexpr float Least = 1e-20f;
-    const Floats perLength = 1.0f / (Abs(steps) > Least ? steps : Floats{} + Least);
-    const Floats toNear = perLength < 0.0f ? -Fill(margin) : Fill(margin);
-    const Floats near = place + toNear, far = place - toNear;
-    const unsigned runsBack = GetBits(perLength < 0.0f);  // as numbers, since the processor cannot guess them
+    const Floats place = ToFloats(nearest), steps = ToFloats(unit), least = Spread(1e-20f);
+    const Floats perStep = Fill(largest) / (Abs(steps) > least ? steps : least);
+    const Floats fromLow = place + Fill(margin), fromHigh = place - Fill(margin);
     // Written out for each axis, since loops would go through memory.
-    const auto setSides = [&](int i) {
-      const int back = runsBack >> i & 1;
-      _perLength[i] = Floats{} + perLength[i];
-      _near[i] = Floats{} + near[i];
-      _far[i] = Floats{} + far[i];
-      _nearSide[i] = (3 * back + i) * Width;
-      _farSide[i] = (3 * (1 - back) + i) * Width;
+    const auto setSlab = [&](int i) {
+      _perStep[i] = Spread(perStep[i]);
+      _fromLow[i] = Spread(fromLow[i]);
+      _fromHigh[i] = Spread(fromHigh[i]);
     };
-    setSides(0), setSides(1), setSides(2);
+    setSlab(0), setSlab(1), setSlab(2);
 
-    const int axes[] = {(axis + 1) % 3, (axis + 2) % 3, axis};
+    const int axes[] = {axis == 2 ? 0 : axis + 1, axis == 0 ? 2 : axis - 1, axis};
     const auto setAxis = [&](int i) {
       _places[i] = axes[i] * Width;
       _origin[i] = Fill(nearest[axes[i]]);
-      _shear[i] = Fill(direction[axes[i]] * perLargest);
     };
     setAxis(0), setAxis(1), setAxis(2);
-    _margin = Fill(2 * margin);
+    _shear[0] = Fill(unit[axes[0]] / unit[axis]);
+    _shear[1] = Fill(unit[axes[1]] / unit[axis]);
   }
 
   /// False where the ray passes by all triangles.
@@ -139,9 +139,9 @@ class PolyQuickRay {
     Waiting waiting[(Width - 1) * PolyRayTree::MostLevels + 1];
     int nbWaiting = 0;
     Floats to = GetEnd(farthest);
-    for (Waiting next{0, -HUGE_VALF};; next = waiting[--nbWaiting]) {
-      while (next.child >= 0 && next.from <= to[0]) {
-        const PolyRayTree::Node& node = _tree.GetNodes()[next.child];
+    for (int next = 0;;) {
+      while (next >= 0) {
+        const PolyRayTree::Node& node = _tree.GetNodes()[next];
         Floats from;
         unsigned met = FindChildren(node, to, from);
         if (met == 0) break;
@@ -152,21 +152,28 @@ class PolyQuickRay {
           met &= met - 1;
           return Waiting{node.children[k], starts[k]};
         };
-        next = takeChild();
+        Waiting nearest = takeChild();
         const int first = nbWaiting;
         while (met != 0) {
           Waiting other = takeChild();
-          if (other.from < next.from) std::swap(other, next);
+          const bool isNearer = other.from < nearest.from;
+          const Waiting farther = isNearer ? nearest : other;
+          nearest = isNearer ? other : nearest;
           int place = nbWaiting++;
-          for (; place > first && waiting[place - 1].from < other.from; --place)
+          for (; place > first && waiting[place - 1].from < farther.from; --place)
             waiting[place] = waiting[place - 1];
-          waiting[place] = other;
+          waiting[place] = farther;
         }
+        next = nearest.child;
       }
-      if (next.child < 0 && next.from <= to[0])
-        for (int i = ~next.child / 2; i <= ~next.child / 2 + ~next.child % 2; ++i)
+      if (next < 0)
+        for (int i = ~next / 2; i <= ~next / 2 + ~next % 2; ++i)
           if (const unsigned met = FindTriangles(_tree.GetGroup(i))) to = GetEnd(hit(_tree.GetGroup(i), met));
-      if (nbWaiting == 0) return;
+      do {
+        if (nbWaiting == 0) return;
+        --nbWaiting;
+      } while (waiting[nbWaiting].from > to[0]);
+      next = waiting[nbWaiting].child;
     }
   }
 
@@ -175,7 +182,8 @@ class PolyQuickRay {
   using Floats = float __attribute__((vector_size(Width * sizeof(float))));
   using Ints = int __attribute__((vector_size(Width * sizeof(int))));
 
-  static Floats Fill(double value) { return Floats{} + static_cast<float>(value); }
+  static Floats Spread(float value) { return Floats{value, value, value, value}; }
+  static Floats Fill(double value) { return Spread(static_cast<float>(value)); }
   static Floats ToFloats(const QORMathVector& v) {
     return Floats{static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z)};
   }
@@ -198,8 +206,8 @@ class PolyQuickRay {
 
   /// A place on the ray, or a little farther.
   Floats GetEnd(double lengths) const {
-    const double end = (lengths - _shift) * _perLengthOfRay;
-    return Fill(end) + _margin * (1.0f + static_cast<float>(std::abs(end)));
+    const auto end = static_cast<float>(_start + lengths * _perLength);
+    return Spread(end + _margin[0] * (1.0f + std::abs(end)));
   }
 
   // What follows is written out for each axis and corner, too.
@@ -207,20 +215,23 @@ class PolyQuickRay {
   /// One bit for each child on the way.
   [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node) const {
     Floats from;
-    return FindChildren(node, Floats{} + HUGE_VALF, from);
+    return FindChildren(node, Spread(HUGE_VALF), from);
   }
   /// The same for a ray that ends; tells where it comes into their boxes, too.
   [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node, Floats end,
                                                Floats& from) const {
-    const float* const sides = node.sides[0][0];
-    const auto enter = [&](int axis) {
-      return (Read(sides + _nearSide[axis]) - _near[axis]) * _perLength[axis];
+    struct Slab {
+      Floats enter, leave;
     };
-    const auto leave = [&](int axis) {
-      return (Read(sides + _farSide[axis]) - _far[axis]) * _perLength[axis];
+    const auto cross = [&](int axis) -> Slab {
+      const Floats low = (Read(node.sides[0][axis]) - _fromLow[axis]) * _perStep[axis];
+      const Floats high = (Read(node.sides[1][axis]) - _fromHigh[axis]) * _perStep[axis];
+      return {Min(low, high), Max(low, high)};
     };
-    from = Max(Max(enter(0), enter(1)), Max(enter(2), _from));
-    return GetBits(from <= Min(Min(leave(0), leave(1)), Min(leave(2), end)));
+    const Slab x = cross(0), y = cross(1), z = cross(2);
+    // What is no number stays that, since it never stands first: there is no child.
+    from = Max(Max(_from, x.enter), Max(y.enter, z.enter));
+    return GetBits(from <= Min(Min(end, x.leave), Min(y.leave, z.leave)));
   }
 
   /// One bit for each triangle of the group that the whole line may meet. As the intersector does, it looks
@@ -247,15 +258,14 @@ class PolyQuickRay {
   const PolyRayTree& _tree;
   bool _mayHit = false;  ///< else nothing below is set
 
-  double _shift, _perLengthOfRay;  ///< from lengths of the direction to positions here
+  double _start, _perLength;  ///< positions here of the ray's origin, and for each length of its direction
 
   // All numbers four times over.
-  Floats _near[3], _far[3];  ///< the origin, as seen from the sides that the ray meets first and last
-  Floats _perLength[3], _from;
-  int _nearSide[3], _farSide[3];  ///< where these sides stand in a node
+  Floats _fromLow[3], _fromHigh[3];  ///< the origin, moved a little towards the inside of boxes
+  Floats _perStep[3], _from;
   // By axis in another order, in which the ray runs most along the last one.
   int _places[3];  ///< where its coordinates stand in a corner of a group
-  Floats _origin[3], _shear[3];
+  Floats _origin[3], _shear[2];
   Floats _margin;
 };
 

@@ -22,7 +22,7 @@ class PolyRayTree {
   static constexpr int MostLevels = 64;
 
   struct alignas(64) Node {
-    float sides[2][3][Width];  ///< lower and upper limits by axis; where there is no child, no ray meets them
+    float sides[2][3][Width];  ///< lower and upper limits by axis; not numbers where there is no child
     int children[Width];       ///< a node, or ~(2 * g) for the group g, or ~(2 * g + 1) for g and g + 1
   };
   /// Where there are fewer triangles, the other corners are not numbers, and no ray meets them.

@@ -5,7 +5,7 @@
 #include "PolySmallMap.h"
 #include "QORIPolyVertexLayer.h"
 #include "QORPolyBodyRayCastingOper.h"
-#include "QORPolyBodyRayHitCompare.h"
+#include "QORPolyBodyRayHits.h"
 #include "TransformNormals.h"
 
 namespace Poly::Rays {
@@ -19,22 +19,18 @@ class QORPolyBVHRay;
 /// keeps what it found out about the objects.
 class QORPolyBodyRayDescent {
  public:
-  struct Ray {
-    QORMathPoint origin;
-    QORMathVector direction;  ///< in the world a unit vector
-    double radius;
-    int id;
-  };
-
   /// `stop`, which may be null, is raised by an observer and looked at between leaves.
   QORPolyBodyRayDescent(const QORPolyBodyRayCastingOper& oper, std::atomic<bool>* stop)
-      : _oper(oper), _stop(stop), _order(oper._tolerance.GetResolution()) {}
+      : _oper(oper), _stop(stop) {}
 
-  void Begin(const Ray& ray);
+  /// The next hits lie in the memory of that result, which loses its own, unless somebody else sees them.
+  void ReuseMemory(QORPolyBodyRayCastingIntersection& old);
+  /// The direction is a unit vector.
+  void Begin(const QORMathPoint& origin, const QORMathVector& direction, double radius, int rayId);
   /// Through one object, given by its leaf in the scene's tree.
   HRESULT Run(const QORBVHNodeConst& objectNode);
-  /// The hits since `Begin`, in their order. Of hits that are equal in all that counts, that in the first
-  /// triangle of the first face stays.
+  /// Puts the hits since `Begin` into an empty result, in their order. Of hits that are equal in all that
+  /// counts, that in the first triangle of the first face stays.
   void TakeResult(QORPolyBodyRayCastingIntersection& result);
 
   /// Whether an observer wants that result to be thrown away.
@@ -44,6 +40,10 @@ class QORPolyBodyRayDescent {
   double GetBehind() const { return _oper._keepOrigin ? _oper._tolerance.GetLengthEpsilon() : 0.0; }
 
  private:
+  struct Line {
+    QORMathPoint origin;
+    QORMathVector direction;
+  };
   /// The ways between the frames of the world, of an object's tree and of its body.
   struct Frames {
     QORMathTransformation worldToTree, treeToBody, bodyToWorld;
@@ -74,32 +74,34 @@ class QORPolyBodyRayDescent {
   Poly::Rays::QORPolyBodyRayHits& GetHits();
   /// The ray's hits in the triangles of one leaf; false ends the way through the object.
   bool ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf,
-                       const Poly::Rays::QORPolyBVHRay& way, const Ray& local);
-  /// The ray's hits in all triangles of the object.
-  void FindHits(const Object& object, const Poly::Rays::PolyRayTree& tree, const Ray& local);
-  /// Only those that may be the first one.
-  void FindNearestHits(const Object& object, const Poly::Rays::PolyRayTree& tree, const Ray& local);
+                       const Poly::Rays::QORPolyBVHRay& way, const Line& local);
+  /// The ray's hits in all triangles of the object. Where only the nearest one is wanted, those that may be
+  /// it are among them.
+  void FindHits(const Object& object, const Poly::Rays::PolyRayTree& tree, const Line& local);
   /// Hits are farther than this from the origin.
   double GetFirst() const { return _oper._keepOrigin ? -GetBehind() : _oper._tolerance.GetResolution(); }
-  /// How far from the origin a hit may be to count as near as the nearest one.
-  double GetFarthest() const;
+  /// Where only the nearest hit is wanted, and the next one lies at that distance: drops the others if all of
+  /// them are clearly farther.
+  void DropFartherThan(double distance);
   /// Asks the observers about a hit, whose triangle is given in the frame of the body, and keeps it unless
   /// they object. An identifier of the face that lives as long as its owner may be given, too.
   void AddHit(const Object& object, QORPolyFace& face, int triangle, QORPolyBodyProjectedPoint& place,
-              const QORMathPoint& point, QORCellId* id = nullptr,
+              const QORMathPoint& point, double distance, QORCellId* id = nullptr,
               const QORPolyRefCounted* ownerOfId = nullptr);
 
   const QORPolyBodyRayCastingOper& _oper;
   std::atomic<bool>* _stop;
-  QORPolyBodyRayHitCompare _order;
   std::shared_ptr<Poly::Rays::QORPolyBodyRayHits> _hits;  ///< of all rays so far; null before the first hit
   Poly::SmallMap<QORBVHNodeConst, Object, 4> _known;
   Poly::SmallMap<QORPolyFace, Face, 8> _faces;
 
   // Of the current ray.
-  Ray _ray{};
+  Line _line;  ///< in the world
+  double _radius = 0.0;
+  int _rayId = 0;
   std::size_t _firstHit = 0;
-  double _nearest = 0.0;  ///< distance of the nearest hit, where only that is wanted
+  // Where only the nearest hit is wanted, its distance so far, and that up to which others are as near.
+  double _nearest = 0.0, _farthest = 0.0;
   bool _dropped = false;
   QORPolyBodyRayCastingObserver::Status _status{};  ///< in the current object
 };

@@ -22,11 +22,16 @@ namespace Poly::Rays {
 /// The hits of one ray after the other: one block of memory for many of them, and for the few of a single
 /// ray.
 struct QORPolyBodyRayHits {
-  QORPolyBodyRayHits() = default;
+  QORPolyBodyRayHits() {}  // "= default" would clear the room for all hits first
   QORPolyBodyRayHits(const QORPolyBodyRayHits&) = delete;
   QORPolyBodyRayHits& operator=(const QORPolyBodyRayHits&) = delete;
-  ~QORPolyBodyRayHits() {
-    for (const QORPolyRefCounted* const owner : _owners) owner->Release();
+  ~QORPolyBodyRayHits() { ReleaseOwners(); }
+
+  /// Makes room for the hits of another ray. These mostly lie in the same body, so a single owner stays held.
+  void Clear() {
+    hits.clear();
+    projected.clear();
+    if (_owners.size() > 1) ReleaseOwners();
   }
 
   /// Appends a hit in that face, whose other values are left to the caller. The face and the triangle may be
@@ -48,6 +53,10 @@ struct QORPolyBodyRayHits {
   std::vector<QORPolyBodyProjectedPoint> projected;
 
  private:
+  void ReleaseOwners() {
+    for (const QORPolyRefCounted* const owner : _owners) owner->Release();
+    _owners.clear();
+  }
   /// Hits with one owner mostly follow each other; a reference too many does no harm.
   void Hold(const QORPolyRefCounted* owner) {
     if (!owner || (!_owners.empty() && _owners.back() == owner)) return;

@@ -13,6 +13,7 @@ class QORPolyBodyRayTreeSetDescent {
                                std::atomic<bool>* stop)
       : _oper(oper), _objects(objects), _stop(stop), _descent(oper, stop) {}
 
+  void ReuseMemory(QORPolyBodyRayCastingIntersection& old) { _descent.ReuseMemory(old); }
   /// A failure leaves the result as it was.
   HRESULT Run(const QORMathPoint& origin, const QORMathVector& direction, double radius, int rayId,
               QORPolyBodyRayCastingIntersection& result);
@@ -24,7 +25,8 @@ class QORPolyBodyRayTreeSetDescent {
 
  private:
   bool IsWanted(const QORBVHNodeConst& objectNode) const;
-  HRESULT Descend(const QORPolyBodyRayDescent::Ray& ray);
+  /// Through all objects, for a ray that has begun.
+  HRESULT Descend(const QORMathPoint& origin, const QORMathVector& direction, double radius);
 
   const QORPolyBodyRayCastingOper& _oper;
   const QORBVHTree* _objects;  ///< null: there is nothing to hit

@@ -198,7 +198,8 @@ class PolyRayTree::Builder {
     _tree._nodes.emplace_back();
     Node node{};
     for (int k = 0; k < Width; ++k) {
-      const Box box = k < count ? parts[k].box : Box();
+      constexpr float None = std::numeric_limits<float>::quiet_NaN();
+      const Box box = k < count ? parts[k].box : Box{Floats{} + None, Floats{} + None};
       for (int axis = 0; axis < 3; ++axis) {
         node.sides[0][axis][k] = box.low[axis];
         node.sides[1][axis][k] = box.high[axis];

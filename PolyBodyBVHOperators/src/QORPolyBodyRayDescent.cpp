@@ -7,6 +7,7 @@
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBVHRay.h"
 #include "QORPolyBodyRayCastingObserverList.h"
+#include "QORPolyBodyRayHitCompare.h"
 #include "QORPolyRayTriangleIntersector.h"
 #include "QORPolySurfaceQueries.h"
 
@@ -20,14 +21,14 @@ namespace {
 /// it, to which the last ray may have added some more.
 constexpr std::size_t HitsTogether = 64, HitsOfMostRays = 8;
 
-/// Fills in the normals at the corners, those of the layer or else the triangle's own, and returns the one at
-/// the hit.
-QORMathVector FindNormals(const QORPolyFace& face, const QORIPolySurfaceVertexNormalLayer* layer,
-                          int triangle, QORPolyBodyProjectedPoint& place) {
+/// Returns the normal at the hit: that of the triangle, or with a layer that between its normals at the
+/// corners, which are filled in then.
+QORMathVector FindNormal(const QORPolyFace& face, const QORIPolySurfaceVertexNormalLayer* layer, int triangle,
+                         QORPolyBodyProjectedPoint& place) {
   auto& [points, normals, weights] = place;
   const QORMathVector flat = ((points[1] - points[0]) ^ (points[2] - points[0])).Normalized();
-  normals[0] = normals[1] = normals[2] = flat;
   if (!layer) return flat;
+  normals[0] = normals[1] = normals[2] = flat;
   int vertices[3];
   face.GetMesh()->GetTriangle(triangle, vertices);
   for (int i = 0; i < 3; ++i) layer->Get(vertices[i], normals[i]);
@@ -99,25 +100,38 @@ QORPolyBodyRayHits& QORPolyBodyRayDescent::GetHits() {
   return *_hits;
 }
 
-void QORPolyBodyRayDescent::Begin(const Ray& ray) {
+void QORPolyBodyRayDescent::ReuseMemory(QORPolyBodyRayCastingIntersection& old) {
+  if (old._hits.use_count() != 1) return;
+  _hits = std::const_pointer_cast<QORPolyBodyRayHits>(std::move(old._hits));
+  _hits->Clear();
+}
+
+void QORPolyBodyRayDescent::Begin(const QORMathPoint& origin, const QORMathVector& direction, double radius,
+                                  int rayId) {
+  _line = {origin, direction};
+  _radius = radius;
+  _rayId = rayId;
+
   // Observers may keep results while later rays are on their way.
   if (_oper._observers || (_hits && _hits->hits.size() >= HitsTogether)) _hits.reset();
   _firstHit = _hits ? _hits->hits.size() : 0;
-  _nearest = std::numeric_limits<double>::infinity();
+  _nearest = _farthest = std::numeric_limits<double>::infinity();
   _dropped = false;
-  _ray = ray;
 }
 
 void QORPolyBodyRayDescent::TakeResult(QORPolyBodyRayCastingIntersection& result) {
-  result = QORPolyBodyRayCastingIntersection(_ray.origin, _ray.id, _oper._tolerance.GetResolution());
+  result._origin = _line.origin;
+  result._rayId = _rayId;
+  result._resolution = _oper._tolerance.GetResolution();
   if (!_hits || _hits->hits.size() == _firstHit) return;
   auto& hits = _hits->hits;
-  if (!_order.ArrangeFew(_ray.origin, hits, _firstHit)) {
+  const QORPolyBodyRayHitCompare order(_oper._tolerance.GetResolution());
+  if (!order.ArrangeFew(_line.origin, hits, _firstHit)) {
     // The earliest of equal hits stays, and that must not hang on the way through the tree.
     std::sort(hits.begin() + _firstHit, hits.end(), [](const auto& a, const auto& b) {
       return std::tie(a.faceIndex, a.triangle) < std::tie(b.faceIndex, b.triangle);
     });
-    _order.Arrange(_ray.origin, hits, _firstHit);
+    order.Arrange(_line.origin, hits, _firstHit);
   }
   while (_oper._nearestOnly && hits.size() > _firstHit + 1) hits.pop_back();
   if (_stop)
@@ -129,27 +143,26 @@ void QORPolyBodyRayDescent::TakeResult(QORPolyBodyRayCastingIntersection& result
 HRESULT QORPolyBodyRayDescent::Run(const QORBVHNodeConst& objectNode) {
   const Object& object = _known.Get(objectNode, [&](Object& unknown) { FillObject(objectNode, unknown); });
   if (object.flat) return E_INVALIDARG;
-  const QORBVHNodeConst& root = *object.tree->GetRoot();
   // Directions change their length with the position, so that steps along the ray stay those of the world.
-  QORMathPoint origin = _ray.origin;
-  QORMathVector direction = _ray.direction;
-  Ray local = _ray;
-  if (const auto& frames = object.frames) {
-    origin = frames->worldToTree * origin;
-    direction = frames->worldToTree * direction;
-    local.origin = frames->treeToBody * origin;
-    local.direction = frames->treeToBody * direction;
+  const auto& frames = object.frames;
+  Line inTree, inBody;
+  if (frames) {
+    inTree = {frames->worldToTree * _line.origin, frames->worldToTree * _line.direction};
+    inBody = {frames->treeToBody * inTree.origin, frames->treeToBody * inTree.direction};
   }
+  const Line& local = frames ? inBody : _line;
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
   if (!filter && !_oper._observers) {
     const auto make = [&] { return std::make_shared<PolyRayTree>(*object.tree); };
     if (const PolyRayTree* const tree = object.tree->GetRayTree(make)) {
-      _oper._nearestOnly ? FindNearestHits(object, *tree, local) : FindHits(object, *tree, local);
+      FindHits(object, *tree, local);
       return S_OK;
     }
   }
-  const QORPolyBVHRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
+  const Line& line = frames ? inTree : _line;
+  const QORPolyBVHRay way(line.origin, line.direction, -GetBehind(), _radius,
+                          object.tree->GetRoot()->GetBox());
   way.Descend(
       *object.tree,
       [&](const QORBVHNodeConst& node) {
@@ -166,7 +179,7 @@ HRESULT QORPolyBodyRayDescent::Run(const QORBVHNodeConst& objectNode) {
 }
 
 bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf,
-                                            const QORPolyBVHRay& way, const Ray& local) {
+                                            const QORPolyBVHRay& way, const Line& local) {
   QORPolyFace* face = nullptr;
   const QORIPolyMesh* mesh = nullptr;
   QORPolyRayTriangleIntersector intersector;
@@ -186,19 +199,28 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
       continue;
     place.weights[0] = intersector.w0, place.weights[1] = intersector.w1, place.weights[2] = intersector.w2;
     const QORMathPoint point = object.ToWorld(a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
-    if (!((point - _ray.origin) * _ray.direction > first)) continue;
+    const double distance = (point - _line.origin) * _line.direction;
+    if (!(distance > first)) continue;
 
-    AddHit(object, *face, item.number, place, point);
+    AddHit(object, *face, item.number, place, point, distance);
     if (_stop && (_status & Observer::StopAll)) *_stop = true;
     if (_status & Observer::StopRay) return false;
   }
   return true;
 }
 
-void QORPolyBodyRayDescent::FindHits(const Object& object, const PolyRayTree& tree, const Ray& local) {
+void QORPolyBodyRayDescent::FindHits(const Object& object, const PolyRayTree& tree, const Line& local) {
   const PolyQuickRay way(tree, local.origin, local.direction, -GetBehind());
   if (!way.MayHit()) return;
   LineThroughTriangles line(tree, local.origin, local.direction);
+  const auto test = [&](LineThroughTriangles::Candidate& candidate) {
+    if (!line.Meets(candidate)) return;
+    const QORMathPoint point = object.ToWorld(candidate.GetPoint());
+    const double distance = (point - _line.origin) * _line.direction;
+    if (distance > GetFirst() && distance <= _farthest)
+      AddHit(object, *candidate.face->face, candidate.triangle, candidate.place, point, distance,
+             candidate.face->id.get(), &tree.GetFaces());
+  };
   // Memory is slow, so the corners of some triangles are read before the first of them is needed.
   constexpr std::size_t MostCandidates = 16;
   union Candidates {
@@ -206,82 +228,63 @@ void QORPolyBodyRayDescent::FindHits(const Object& object, const PolyRayTree& tr
     LineThroughTriangles::Candidate list[MostCandidates];
   } candidates;
   std::size_t nbCandidates = 0;
-  const auto process = [&] {
-    for (LineThroughTriangles::Candidate& candidate : std::span(candidates.list, nbCandidates)) {
-      if (!line.Meets(candidate)) continue;
-      const QORMathPoint point = object.ToWorld(candidate.GetPoint());
-      if (!((point - _ray.origin) * _ray.direction > GetFirst())) continue;
-      AddHit(object, *candidate.face->face, candidate.triangle, candidate.place, point,
-             candidate.face->id.get(), &tree.GetFaces());
-    }
+  const auto testAll = [&] {
+    for (LineThroughTriangles::Candidate& candidate : std::span(candidates.list, nbCandidates))
+      test(candidate);
     nbCandidates = 0;
   };
-  way.Descend([&](const PolyRayTree::Group& group, unsigned met) {
+  const auto read = [&](const PolyRayTree::Group& group, unsigned met) {
     for (; met != 0; met &= met - 1) {
       line.Read(group, std::countr_zero(met), candidates.list[nbCandidates++]);
-      if (nbCandidates == MostCandidates) process();
+      if (nbCandidates == MostCandidates) testAll();
     }
-  });
-  process();
-}
-
-void QORPolyBodyRayDescent::FindNearestHits(const Object& object, const PolyRayTree& tree, const Ray& local) {
-  const PolyQuickRay way(tree, local.origin, local.direction, -GetBehind());
-  if (!way.MayHit()) return;
-  LineThroughTriangles line(tree, local.origin, local.direction);
-  struct Found {
-    LineThroughTriangles::Candidate hit;
-    QORMathPoint point;
-    double distance;
   };
-  Poly::SmallVector<Found, 4> found;
-  way.DescendInOrder(GetFarthest(), [&](const PolyRayTree::Group& group, unsigned met) {
-    for (; met != 0; met &= met - 1) {
-      Found next;
-      line.Read(group, std::countr_zero(met), next.hit);
-      if (!line.Meets(next.hit)) continue;
-      next.point = object.ToWorld(next.hit.GetPoint());
-      next.distance = (next.point - _ray.origin) * _ray.direction;
-      if (!(next.distance > GetFirst() && next.distance <= GetFarthest())) continue;
-      _nearest = std::min(_nearest, next.distance);
-      found.push_back(next);
-    }
-    return GetFarthest();
-  });
-  for (Found& each : found)
-    if (each.distance <= GetFarthest())
-      AddHit(object, *each.hit.face->face, each.hit.triangle, each.hit.place, each.point,
-             each.hit.face->id.get(), &tree.GetFaces());
+  if (_oper._nearestOnly) {
+    way.DescendInOrder(_farthest, [&](const PolyRayTree::Group& group, unsigned met) {
+      read(group, met);
+      testAll();
+      return _farthest;
+    });
+  } else {
+    way.Descend(read);
+    testAll();
+  }
 }
 
-double QORPolyBodyRayDescent::GetFarthest() const {
+void QORPolyBodyRayDescent::DropFartherThan(double distance) {
+  if (!(distance < _nearest)) return;
   // Hits within the resolution count as equally far, and so does what rounding keeps apart from these.
   constexpr double Rounding = 1e-14;
-  const double size = std::abs(_ray.origin.x) + std::abs(_ray.origin.y) + std::abs(_ray.origin.z) + _nearest;
-  return _nearest + 2 * _oper._tolerance.GetResolution() + Rounding * size;
+  const double size =
+      std::abs(_line.origin.x) + std::abs(_line.origin.y) + std::abs(_line.origin.z) + distance;
+  _farthest = distance + 2 * _oper._tolerance.GetResolution() + Rounding * size;
+  while (_nearest > _farthest && _hits && _hits->hits.size() > _firstHit) _hits->hits.pop_back();
+  _nearest = distance;
 }
 
 void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int triangle,
-                                   QORPolyBodyProjectedPoint& place, const QORMathPoint& point, QORCellId* id,
-                                   const QORPolyRefCounted* ownerOfId) {
+                                   QORPolyBodyProjectedPoint& place, const QORMathPoint& point,
+                                   double distance, QORCellId* id, const QORPolyRefCounted* ownerOfId) {
   Face& known =
       _faces.Get(face, [&](Face& unknown) { unknown.normals = face.GetMesh()->GetVertexNormalLayer(); });
   if (!id) {
     if (!known.id) known.id = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(&face));
     id = known.id.get();
   }
-  const QORMathVector normal = object.NormalToWorld(FindNormals(face, known.normals.get(), triangle, place));
+  const QORMathVector local = FindNormal(face, known.normals.get(), triangle, place);
+  const QORMathVector normal = object.NormalToWorld(local);
   const Observer::Status answer = _oper._observers
                                       ? _oper._observers->ReactToIntersection(
-                                            _ray.id, point, normal, object.id, id, id->GetIndex(), triangle)
+                                            _rayId, point, normal, object.id, id, id->GetIndex(), triangle)
                                       : Observer::Continue;
   const bool isIgnored = (answer | _status) & Observer::IgnoreHit;
   if (answer != Observer::IgnoreHit) _status |= answer;
   if (isIgnored) return;
+  if (_oper._nearestOnly) DropFartherThan(distance);
 
   for (int i = 0; i < 3 && _oper._fullResult; ++i) {
     place.points[i] = object.ToWorld(place.points[i]);
-    place.normals[i] = object.NormalToWorld(place.normals[i]).Normalized();
+    place.normals[i] = object.NormalToWorld(known.normals ? place.normals[i] : local).Normalized();
   }
   QORPolyBodyRayHit& hit = GetHits().Add(id, _oper._fullResult ? &place : nullptr, ownerOfId);
   hit.point = point;

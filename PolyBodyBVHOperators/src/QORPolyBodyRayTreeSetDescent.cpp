@@ -11,14 +11,13 @@ bool QORPolyBodyRayTreeSetDescent::IsWanted(const QORBVHNodeConst& objectNode) c
   return scene.IsActivated(objectNode) && !(filter && filter->IsIgnored(scene.GetObjectId(objectNode)));
 }
 
-HRESULT QORPolyBodyRayTreeSetDescent::Descend(const QORPolyBodyRayDescent::Ray& ray) {
-  _descent.Begin(ray);
+HRESULT QORPolyBodyRayTreeSetDescent::Descend(const QORMathPoint& origin, const QORMathVector& direction,
+                                              double radius) {
   HRESULT code = S_OK;
   if (!_objects) return code;
   if (_objects->GetRoot()->IsLeaf())  // a single object: its own tree tells as quickly
     return IsWanted(*_objects->GetRoot()) ? _descent.Run(*_objects->GetRoot()) : S_OK;
-  const QORPolyBVHRay way(ray.origin, ray.direction, -_descent.GetBehind(), ray.radius,
-                          _objects->GetRoot()->GetBox());
+  const QORPolyBVHRay way(origin, direction, -_descent.GetBehind(), radius, _objects->GetRoot()->GetBox());
   way.Descend(
       *_objects, [](const QORBVHNodeConst&) { return true; },
       [&](const QORBVHNodeConst& leaf) {
@@ -31,11 +30,13 @@ HRESULT QORPolyBodyRayTreeSetDescent::Descend(const QORPolyBodyRayDescent::Ray& 
 HRESULT QORPolyBodyRayTreeSetDescent::Run(const QORMathPoint& origin, const QORMathVector& direction,
                                           double radius, int rayId,
                                           QORPolyBodyRayCastingIntersection& result) {
-  const QORPolyBodyRayDescent::Ray ray{origin, direction.Normalized(), std::max(0.0, radius), rayId};
-  const double length = ray.direction.SquareNorm();
+  const QORMathVector unit = direction.Normalized();
+  const double length = unit.SquareNorm();
   if (!origin.IsFinite() || !(length > 0.5 && length < 2.0)) return E_INVALIDARG;
 
-  const HRESULT code = Descend(ray);
+  radius = std::max(0.0, radius);
+  _descent.Begin(origin, unit, radius, rayId);
+  const HRESULT code = Descend(origin, unit, radius);
   if (SUCCEEDED(code)) _descent.TakeResult(result);
   return code;
 }

@@ -294,6 +294,24 @@ TEST(RayCasting, FindsTheSameWhenWatchedAndWhenOnlyTheNearestCounts) {
   }
 }
 
+/// A small body has its tree for rays from the first one on, a large one is still without. The scene may hand
+/// out either of them first.
+TEST(RayCasting, TheNearestHitIsThatOfAllBodies) {
+  const auto large = MakeTree(test::Sphere({0, 0, 0}, 1, 30));
+  for (const double side : {-1.0, 1.0}) {
+    QORBVHTreeSet scene;
+    scene.AddTree(1, large.get());
+    scene.AddTree(2, MakeTree(test::Box({5 * side - 1, -1, -1}, {5 * side + 1, 1, 1})).get());
+    QORPolyBodyRayCastingOper caster(scene);
+    caster.KeepNearestOnly(true);
+    Hits hits;
+    ASSERT_EQ(caster.CastRay({-9 * side, 0.1, 0.2}, {side, 0, 0}, hits), S_OK);
+    EXPECT_EQ(hits.GetBodyId(), 1);
+    ASSERT_EQ(caster.CastRay({9 * side, 0.1, 0.2}, {-side, 0, 0}, hits), S_OK);
+    EXPECT_EQ(hits.GetBodyId(), 2);
+  }
+}
+
 /// A radius only widens the search, here to all 5,000 leaves of the tree: far more than wait at once
 /// otherwise.
 // In single precision, their quotients and products overflow.

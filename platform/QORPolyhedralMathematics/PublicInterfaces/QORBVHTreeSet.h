@@ -53,7 +53,9 @@ class QOR_EXPORT QORBVHTreeSet {
   QORBVHTree* GetTree(const QORBVHNodeConst& leaf) const { return At(leaf).tree.get(); }
   const QORMathTransformation& GetPosition(const QORBVHNodeConst& leaf) const { return At(leaf).position; }
   /// The position, or null for the identity.
-  const QORMathTransformation* GetTransformation(const QORBVHNodeConst& leaf) const;
+  const QORMathTransformation* GetTransformation(const QORBVHNodeConst& leaf) const {
+    return At(leaf).isMoved ? &At(leaf).position : nullptr;
+  }
   bool IsActivated(const QORBVHNodeConst& leaf) const { return At(leaf).active; }
 
   /// Not owned; each hears of every change until it is unregistered, which it must not be while it is told.
@@ -65,10 +67,13 @@ class QOR_EXPORT QORBVHTreeSet {
     int id;
     zul::SharedPtr<QORBVHTree> tree;
     QORMathTransformation position;
+    bool isMoved;     ///< the position is not the identity
     QORPolyBoxf box;  ///< in the world; empty when the tree is
     bool active;
+
+    /// Fails on a position that is not finite, or so far away that the box is not, and changes nothing then.
+    HRESULT Place(const QORMathTransformation& newPosition);
   };
-  static HRESULT FindBox(const QORBVHTree& tree, const QORMathTransformation& position, QORPolyBoxf& box);
   const Object& At(const QORBVHNodeConst& leaf) const { return _objects[_tree->GetItems(leaf)[0].number]; }
   void BuildTree() const;
   HRESULT Activate(int id, bool active);

@@ -1,28 +1,28 @@
 #include "QORBVHTreeSet.h"
 
 #include <cmath>
-#include <cstring>
 
 #include "QORBVHTreeSetObserver.h"
 #include "QORPlacedVolume.h"
 
 using namespace Poly::Volumes;
 
-HRESULT QORBVHTreeSet::FindBox(const QORBVHTree& tree, const QORMathTransformation& position,
-                               QORPolyBoxf& box) {
+HRESULT QORBVHTreeSet::Object::Place(const QORMathTransformation& newPosition) {
   double coefficients[12];
-  position.GetCoefficients(coefficients);
+  newPosition.GetCoefficients(coefficients);
   for (const double coefficient : coefficients)
     if (!std::isfinite(coefficient)) return E_INVALIDARG;
-  const QORBVHNodeConst* root = tree.GetRoot();
-  if (!root) return S_OK;
-  const bool isMoved = position != QORMathTransformation();
-  const QORPolyBoxf placed =
-      isMoved ? QORPolyBoxf(QORPlacedVolume(*root->GetBoundingVolume(), &position).GetEnclosingBox())
-              : root->GetBox();
-  for (int axis = 0; axis < 3; ++axis)
-    if (!std::isfinite(placed.high[axis] - placed.low[axis])) return E_INVALIDARG;
-  box = placed;
+  const bool isNewMoved = newPosition != QORMathTransformation();
+  if (const QORBVHNodeConst* const root = tree->GetRoot()) {
+    const QORPolyBoxf placed =
+        isNewMoved ? QORPolyBoxf(QORPlacedVolume(*root->GetBoundingVolume(), &newPosition).GetEnclosingBox())
+                   : root->GetBox();
+    for (int axis = 0; axis < 3; ++axis)
+      if (!std::isfinite(placed.high[axis] - placed.low[axis])) return E_INVALIDARG;
+    box = placed;
+  }
+  position = newPosition;
+  isMoved = isNewMoved;
   return S_OK;
 }
 
@@ -35,8 +35,8 @@ std::unique_ptr<QORBVHTreeSet> QORBVHTreeSet::Copy() const {
 
 HRESULT QORBVHTreeSet::AddTree(int id, QORBVHTree* tree, const QORMathTransformation* position) {
   if (!tree || _places.contains(id)) return E_INVALIDARG;
-  Object object{id, tree, position ? *position : QORMathTransformation(), {}, true};
-  const HRESULT code = FindBox(*tree, object.position, object.box);
+  Object object{id, tree, {}, false, {}, true};
+  const HRESULT code = object.Place(position ? *position : QORMathTransformation());
   if (FAILED(code)) return code;
   _places[id] = GetNbObjects();
   _objects.push_back(std::move(object));
@@ -74,12 +74,9 @@ HRESULT QORBVHTreeSet::ModifyTreePosition(int id, const QORMathTransformation& p
   const auto found = _places.find(id);
   if (found == _places.end()) return S_FALSE;
   Object& object = _objects[found->second];
-  QORPolyBoxf box;
-  const HRESULT code = FindBox(*object.tree, position, box);
+  const HRESULT code = object.Place(position);
   if (FAILED(code)) return code;
-  object.position = position;
-  object.box = box;
-  if (_built && _tree) Refit(_leaves[found->second], box);
+  if (_built && _tree) Refit(_leaves[found->second], object.box);
   for (QORBVHTreeSetObserver* observer : _observers) observer->OnObjectChanged(id);
   return S_OK;
 }
@@ -136,13 +133,4 @@ const QORBVHNodeConst* QORBVHTreeSet::GetObjectNode(int id) const {
   BuildTree();
   const int leaf = _leaves[found->second];
   return leaf < 0 ? nullptr : _tree->GetRoot() + leaf;
-}
-
-const QORMathTransformation* QORBVHTreeSet::GetTransformation(const QORBVHNodeConst& leaf) const {
-  // Every ray asks this, and nearly all objects stand where they were made. Comparing bytes tells that at
-  // once.
-  static constexpr QORMathTransformation Unmoved;
-  const QORMathTransformation& position = GetPosition(leaf);
-  const bool isUnmoved = std::memcmp(&position, &Unmoved, sizeof(Unmoved)) == 0 || position == Unmoved;
-  return isUnmoved ? nullptr : &position;
 }

@@ -4,10 +4,18 @@
 
 namespace {
 
-/// Returns true if one component is below 0 and another above. There are no branches, since the processor
-/// could not guess these signs.
-bool HasBothSigns(const QORMathVector& v) {
-  return ((v.x < 0) | (v.y < 0) | (v.z < 0)) & ((v.x > 0) | (v.y > 0) | (v.z > 0));
+/// Returns true if one component is below 0 and another above. There is no branch for each of them, since the
+/// processor could not guess these signs.
+bool HasBothSigns(double a, double b, double c) {
+  const double least = a < b ? a : b, largest = a > b ? a : b;
+  return ((least < c ? least : c) < 0) & ((largest > c ? largest : c) > 0);
+}
+
+/// The areas, each times two, that the origin spans with the sides opposite of a, b and c; their signs are
+/// right. It stands by itself so that the common way around it stays short.
+[[gnu::noinline]] QORMathVector FindExactAreas(QORMathPoint2D a, QORMathPoint2D b, QORMathPoint2D c) {
+  const QORPolyExactArithmetic exact(QORPolyExactArithmetic::Floating);
+  return {exact.Determinant2D(b, c, {}), exact.Determinant2D(c, a, {}), exact.Determinant2D(a, b, {})};
 }
 
 }  // namespace
@@ -31,7 +39,7 @@ void QORPolyRayTriangleIntersector::SetLine(const QORMathPoint& origin, const QO
 int QORPolyRayTriangleIntersector::Run(const QORMathPoint& p0, const QORMathPoint& p1,
                                        const QORMathPoint& p2) {
   if (_axis < 0) return 1;
-  const int axis = _axis, u = axis == 2 ? 0 : axis + 1, v = axis == 0 ? 2 : axis - 1;
+  const int axis = _axis, u = (axis + 1) % 3, v = (axis + 2) % 3;
 
   // Each corner is seen along the ray by itself, so that neighbours see it at the same place. The sign of a
   // difference of two rounded products is right or 0: what lies on an edge belongs to both sides of it.
@@ -40,19 +48,19 @@ int QORPolyRayTriangleIntersector::Run(const QORMathPoint& p0, const QORMathPoin
     return QORMathPoint2D(p[u] - _origin[u] - _shearU * along, p[v] - _origin[v] - _shearV * along);
   };
   const QORMathPoint2D a = see(p0), b = see(p1), c = see(p2);
-  QORMathVector areas(b.x * c.y - c.x * b.y, c.x * a.y - a.x * c.y, a.x * b.y - b.x * a.y);
-  if (HasBothSigns(areas)) return 1;
+  double areaA = b.x * c.y - c.x * b.y, areaB = c.x * a.y - a.x * c.y, areaC = a.x * b.y - b.x * a.y;
+  if (HasBothSigns(areaA, areaB, areaC)) return 1;
 
   // Seen nearly edge on, the areas are mostly rounding, and a 0 among them may hide a miss.
   const double size =
       (std::abs(a.x) + std::abs(b.x) + std::abs(c.x)) * (std::abs(a.y) + std::abs(b.y) + std::abs(c.y));
-  if (std::abs(areas.x + areas.y + areas.z) <= 1e-3 * size) {
-    const QORPolyExactArithmetic exact(QORPolyExactArithmetic::Floating);
-    areas = {exact.Determinant2D(b, c, {}), exact.Determinant2D(c, a, {}), exact.Determinant2D(a, b, {})};
-    if (HasBothSigns(areas)) return 1;
+  if (std::abs(areaA + areaB + areaC) <= 1e-3 * size) {
+    const QORMathVector areas = FindExactAreas(a, b, c);
+    areaA = areas.x, areaB = areas.y, areaC = areas.z;
+    if (HasBothSigns(areaA, areaB, areaC)) return 1;
   }
-  const double area = areas.x + areas.y + areas.z;
+  const double area = areaA + areaB + areaC;
   if (!(std::abs(area) > 0.0)) return 1;
-  w0 = areas.x / area, w1 = areas.y / area, w2 = areas.z / area;
+  w0 = areaA / area, w1 = areaB / area, w2 = areaC / area;
   return 0;
 }
