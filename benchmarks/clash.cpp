@@ -7,6 +7,7 @@
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodySimpleClashOper.h"
 #include "QORPolyBodySimpleClashResultIterator.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -32,10 +33,10 @@ void Run(benchmark::State& state, const Tree& first, const Tree& second, const Q
   oper.SetTrees(first.get(), second.get(), nullptr, &place);
   std::unique_ptr<QORIPolyCurveIterator> curves;
   Oper::ClashStatus status = Oper::Unknown;
-  for (auto _ : state) {
+  RepeatOnKnownPart(state, [&] {
     oper.Run(mode, curves, status);
     if (curves) curves->Begin();
-  }
+  });
   std::int64_t boxes, none, couples, clashing, triangles;
   oper.GetDebugInfos(boxes, none, couples, clashing, triangles);
   state.counters["clash"] = status == Oper::Clash;
@@ -94,11 +95,11 @@ void Scene(benchmark::State& state, Oper::ClashMode mode) {
   Oper oper;
   oper.SetFirstOperand(&scene);
   int found = 0;
-  for (auto _ : state) {
+  RepeatOnKnownPart(state, [&] {
     zul::SharedPtr<QORPolyBodySimpleClashResultIterator> results;
     oper.Run(mode, Oper::FaceFace, results);
     for (found = 0; !results->End(); ++*results) ++found;
-  }
+  });
   state.counters["clashes"] = found;
 }
 BENCHMARK_CAPTURE(Scene, which, Oper::FirstClash)->Apply(Sizes);

@@ -4,6 +4,7 @@
 #include "QOR3DPointSetKDTree.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyDeviation.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -27,11 +28,13 @@ void Deviation(benchmark::State& state) {
 
   const QOR3DPointSetKDTree cloud(points);
   const auto tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(ball).get());
-  for (auto _ : state) {
+  HRESULT code = S_OK;
+  RepeatOnKnownPart(state, [&] {
     QORPolyDeviation deviation;
-    if (deviation.Initialize(&cloud, tree.get()) != S_OK || deviation.Run(nullptr, mode) != S_OK)
-      state.SkipWithError("failed");
-  }
+    code = FirstFailure(code, deviation.Initialize(&cloud, tree.get()));
+    code = FirstFailure(code, deviation.Run(nullptr, mode));
+  });
+  if (code != S_OK) state.SkipWithError("failed");
   state.SetItemsProcessed(state.iterations() * NbPoints);
 }
 

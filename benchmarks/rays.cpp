@@ -7,6 +7,7 @@
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyInclusion.h"
 #include "QORPolyBodyRayCastingOper.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -39,11 +40,11 @@ void MillionRays(benchmark::State& state) {
     directions[i] = point() - origins[i];
   }
   const QORPolyBodyRayCastingOper caster(scene, static_cast<int>(state.range(1)));
-  for (auto _ : state) {
+  RepeatOnKnownPart(state, [&] {
     QORPolyBodyRayCastingIntersections hits;
     caster.CastMultipleRays(origins, directions, hits);
     benchmark::DoNotOptimize(hits);
-  }
+  });
 }
 BENCHMARK(MillionRays)->Apply(Sizes);
 
@@ -55,8 +56,8 @@ void SingleRays(benchmark::State& state) {
   const auto number = [&] { return test::Uniform(random, -100, 100); };
   QORPolyBodyRayCastingOper caster(scene);
   caster.KeepNearestOnly(state.range(1) != 0);
+  QORPolyBodyRayCastingIntersection hits;
   for (auto _ : state) {
-    QORPolyBodyRayCastingIntersection hits;
     const QORMathPoint origin(number(), number(), number());
     caster.CastRay(origin, QORMathPoint(number(), number(), number()) - origin, hits);
     benchmark::DoNotOptimize(hits);

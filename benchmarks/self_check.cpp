@@ -3,6 +3,7 @@
 #include "Bodies.h"
 #include "QORPolyBodySelfClearance.h"
 #include "QORPolyBodySelfIntersector.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ void SelfIntersection(benchmark::State& state) {
   QORPolyBodySelfIntersector check(*body);
   check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
   unsigned char intersects = 0;
-  for (auto _ : state) check.Check(intersects);
+  RepeatOnKnownPart(state, [&] { check.Check(intersects); });
   if (intersects) state.SkipWithError("false alarm");
 }
 BENCHMARK(SelfIntersection)->Apply(Sizes);
@@ -36,7 +37,7 @@ void ManyFaces(benchmark::State& state) {
   QORPolyBodySelfIntersector check(*body);
   check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
   unsigned char intersects = 0;
-  for (auto _ : state) check.Check(intersects);
+  RepeatOnKnownPart(state, [&] { check.Check(intersects); });
   if (intersects) state.SkipWithError("false alarm");
 }
 BENCHMARK(ManyFaces)->Apply(Sizes);
@@ -48,7 +49,7 @@ void SelfClearance(benchmark::State& state) {
   check.ComputeCurvesAndTriangles();
   check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
   unsigned char findings = 0;
-  for (auto _ : state) check.Check(20.0 / static_cast<double>(state.range(0)), findings);
+  RepeatOnKnownPart(state, [&] { check.Check(20.0 / static_cast<double>(state.range(0)), findings); });
 }
 BENCHMARK(SelfClearance)->Apply(Sizes);
 
@@ -61,7 +62,7 @@ void CrossingBalls(benchmark::State& state) {
   check.ComputeCurves();
   check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
   unsigned char intersects = 0;
-  for (auto _ : state) check.Check(intersects);
+  RepeatOnKnownPart(state, [&] { check.Check(intersects); });
 }
 BENCHMARK(CrossingBalls)->Apply(Sizes);
 
