@@ -23,8 +23,6 @@ class QORPolyBodyRayDescent {
   QORPolyBodyRayDescent(const QORPolyBodyRayCastingOper& oper, std::atomic<bool>* stop)
       : _oper(oper), _stop(stop) {}
 
-  /// The next hits lie in the memory of that result, which loses its own, unless somebody else sees them.
-  void ReuseMemory(QORPolyBodyRayCastingIntersection& old);
   /// The direction is a unit vector.
   void Begin(const QORMathPoint& origin, const QORMathVector& direction, double radius, int rayId);
   /// Through one object, given by its leaf in the scene's tree.

@@ -25,13 +25,8 @@ struct QORPolyBodyRayHits {
   QORPolyBodyRayHits() {}  // "= default" would clear the room for all hits first
   QORPolyBodyRayHits(const QORPolyBodyRayHits&) = delete;
   QORPolyBodyRayHits& operator=(const QORPolyBodyRayHits&) = delete;
-  ~QORPolyBodyRayHits() { ReleaseOwners(); }
-
-  /// Makes room for the hits of another ray. These mostly lie in the same body, so a single owner stays held.
-  void Clear() {
-    hits.clear();
-    projected.clear();
-    if (_owners.size() > 1) ReleaseOwners();
+  ~QORPolyBodyRayHits() {
+    for (const QORPolyRefCounted* const owner : _owners) owner->Release();
   }
 
   /// Appends a hit in that face, whose other values are left to the caller. The face and the triangle may be
@@ -53,10 +48,6 @@ struct QORPolyBodyRayHits {
   std::vector<QORPolyBodyProjectedPoint> projected;
 
  private:
-  void ReleaseOwners() {
-    for (const QORPolyRefCounted* const owner : _owners) owner->Release();
-    _owners.clear();
-  }
   /// Hits with one owner mostly follow each other; a reference too many does no harm.
   void Hold(const QORPolyRefCounted* owner) {
     if (!owner || (!_owners.empty() && _owners.back() == owner)) return;

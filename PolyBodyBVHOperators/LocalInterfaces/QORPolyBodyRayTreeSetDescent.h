@@ -13,7 +13,6 @@ class QORPolyBodyRayTreeSetDescent {
                                std::atomic<bool>* stop)
       : _oper(oper), _objects(objects), _stop(stop), _descent(oper, stop) {}
 
-  void ReuseMemory(QORPolyBodyRayCastingIntersection& old) { _descent.ReuseMemory(old); }
   /// A failure leaves the result as it was.
   HRESULT Run(const QORMathPoint& origin, const QORMathVector& direction, double radius, int rayId,
               QORPolyBodyRayCastingIntersection& result);

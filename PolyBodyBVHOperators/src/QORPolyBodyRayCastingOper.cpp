@@ -51,11 +51,10 @@ HRESULT QORPolyBodyRayCastingOper::AddObserver(QORPolyBodyRayCastingObserver* ob
 HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QORMathVector& direction,
                                            QORPolyBodyRayCastingIntersection& result, double radius,
                                            int rayId) const {
-  QORPolyBodyRayTreeSetDescent descent(*this, _scene->BorrowTree(), nullptr);
-  descent.ReuseMemory(result);
   result = {};
   if (_observers) _observers->BeginCastRay(CheckPoint, origin, direction, radius, rayId);
-  const HRESULT code = descent.Run(origin, direction, radius, rayId, result);
+  const HRESULT code = QORPolyBodyRayTreeSetDescent(*this, _scene->BorrowTree(), nullptr)
+                           .Run(origin, direction, radius, rayId, result);
   if (_observers) _observers->EndCastRay(CheckPoint, code, result.IsEmpty() ? nullptr : &result);
   return code;
 }

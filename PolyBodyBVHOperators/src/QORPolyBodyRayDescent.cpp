@@ -100,12 +100,6 @@ QORPolyBodyRayHits& QORPolyBodyRayDescent::GetHits() {
   return *_hits;
 }
 
-void QORPolyBodyRayDescent::ReuseMemory(QORPolyBodyRayCastingIntersection& old) {
-  if (old._hits.use_count() != 1) return;
-  _hits = std::const_pointer_cast<QORPolyBodyRayHits>(std::move(old._hits));
-  _hits->Clear();
-}
-
 void QORPolyBodyRayDescent::Begin(const QORMathPoint& origin, const QORMathVector& direction, double radius,
                                   int rayId) {
   _line = {origin, direction};

@@ -40,7 +40,7 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
   void KeepNearestOnly(bool keep) { _nearestOnly = keep; }
 
   /// Casts one ray. The radius only widens the search: it changes no hit. Returns E_INVALIDARG if the ray is
-  /// not finite or has no direction. One result for many rays in turn takes less time than a new one for each.
+  /// not finite or has no direction.
   HRESULT CastRay(const QORMathPoint& origin, const QORMathVector& direction,
                   QORPolyBodyRayCastingIntersection& result, double radius = -1.0, int rayId = 0) const;
   /// The same with a new result, which is null if the ray hits nothing.
