@@ -80,7 +80,8 @@ HRESULT Drill(Road road, const QORPolyBody& block, const std::vector<zul::Shared
       boolean.AddOperand(block, nullptr, 0);
       boolean.AddOperand(allDrills, nullptr, 1);
       QORPolyBody* result = nullptr;
-      HRESULT code = boolean.Run();
+      // The first attempt of an operator without a tolerance; the passes give up on so many bores.
+      HRESULT code = boolean.RunExactConformity(PolyOverlay::BooleanAttempt::BetweenOperands);
       if (SUCCEEDED(code)) code = boolean.GetResult(result, nullptr, QORPolyBoolean::eBooleanSubtraction);
       if (result) result->Release();
       return code;
