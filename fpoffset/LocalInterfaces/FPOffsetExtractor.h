@@ -61,6 +61,10 @@ class Extractor {
   std::vector<Place> FindPlaces() const;
   WindingProbe::Answer Ask(const Place& place) const;
   void FindFreeRegions();
+  bool IsClosedAt(int fan) const;
+  /// Rounding may decide how a line sees the smallest patches. So those that leave the surface open get the
+  /// sides with which it is closed all around them.
+  void CloseGaps();
   void KeepOffsetTriangles();
   bool IsClosed() const;
   /// Whether the lowest triangle of the blocks is still there. It borders on the space outside.

@@ -1,6 +1,7 @@
 #include "FPOffsetExtractor.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "PolyDisjointSets.h"
@@ -42,7 +43,12 @@ bool Extractor::Run() {
   if (_probe) RemoveInnerPatches();
   _states.resize(_patches.GetPatches().size());
   AnalyseBars();
-  _probe ? FindFreeRegions() : ProcessAllPatches();
+  if (_probe) {
+    FindFreeRegions();
+    CloseGaps();
+  } else {
+    ProcessAllPatches();
+  }
   KeepOffsetTriangles();
   return !_probe || (IsClosed() && (!HoldsNothing(_outside) || ReachesDownTo(lowest)));
 }
@@ -188,6 +194,33 @@ void Extractor::FindFreeRegions() {
     const int region = regionOf[side];
     _isFree[side] =
         isTorn[region] && seenFree[side] ? *seenFree[side] : pairs[region] && HoldsNothing(*pairs[region]);
+  }
+}
+
+bool Extractor::IsClosedAt(int fan) const {
+  int sum = 0;
+  for (const Side& side : _fans[fan]) sum += IsFree(side) - IsFree(side.GetOther());
+  return sum == 0;
+}
+
+void Extractor::CloseGaps() {
+  const auto isClosed = [this](int fan) { return IsClosedAt(fan); };
+  std::vector<int> doubtful;
+  for (int fan = 0; fan < std::ssize(_fans); ++fan)
+    if (!IsClosedAt(fan))
+      for (const Side& side : _fans[fan]) doubtful.push_back(_patches.PatchOfTriangle(side.triangle));
+  std::ranges::sort(doubtful);
+  doubtful.erase(std::ranges::unique(doubtful).begin(), doubtful.end());
+  // A gap can also be closed by taking away all that is around it.
+  std::ranges::stable_sort(doubtful, {}, [this](int patch) { return _patches.GetPatches()[patch].areaSum; });
+  for (const int patch : doubtful) {
+    char* const sides = &_isFree[2 * patch];
+    const std::array before{sides[0], sides[1]};
+    for (const auto& [first, second] : {before, {0, 0}, {1, 0}, {0, 1}}) {
+      sides[0] = first, sides[1] = second;
+      if (std::ranges::all_of(_fansOfPatch[patch], isClosed)) break;
+      sides[0] = before[0], sides[1] = before[1];
+    }
   }
 }
 
