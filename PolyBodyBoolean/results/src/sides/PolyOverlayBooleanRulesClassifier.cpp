@@ -12,6 +12,7 @@
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTriangleIterator.h"
+#include "PolyOverlayFaintCrossings.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleTowardPoint.h"
 #include "PolyTriangleOverlap.h"
@@ -136,10 +137,6 @@ bool IsInside(const Wing& wing, const Wings& solid) {
   return false;
 }
 
-bool IsLongerThan(const QORPolyOverlaySegment* segment, double length) {
-  return segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) > length;
-}
-
 /// Writes the wings of the first and of the second operand, and returns true if each of these bounds material
 /// around the segment.
 bool CollectWings(const QORPolyOverlaySegment* segment, int type, double tolerance, Wings (&wings)[2]) {
@@ -210,9 +207,7 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
   const QORPolyOverlayElement *const a = segment->GetSupport(first), *const b =
                                                                          segment->GetSupport(1 - first);
   if (a->IsTip() || b->IsTip()) return false;
-  // A segment that is hardly longer than the tolerance may be noise, and must not speak for whole faces.
-  constexpr double TellingLength = 4;
-  const bool marksFaces = IsLongerThan(segment, TellingLength * _tolerance);
+  const bool marksFaces = IsTelling(*segment, _tolerance);
   if (a->IsTriangle() && b->IsTriangle())
     return SignOfBarDihedral(segment, a->AsTriangle(), b->AsTriangle(), marksFaces, orientation);
 

@@ -6,6 +6,7 @@
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementTests.h"
+#include "PolyOverlayFaintCrossings.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
@@ -171,11 +172,9 @@ bool OperandSegmentJumpRule::OrientSegment(QORPolyOverlaySegment* segment, int& 
   if (tool->IsTip() || own->IsTip()) return false;
   const QORMathVector direction = segment->end->GetPosition() - segment->begin->GetPosition();
 
-  // A segment that is hardly longer than the tolerance may be noise, and must not speak for whole faces. On a
-  // border it would, as nothing goes on beyond it.
-  constexpr double TellingLength = 4;
   const double tolerance = tool->GetOverlay()->GetOptions().GetOverlayingTolerance();
-  const bool marksFaces = direction.Norm() > TellingLength * tolerance;
+  const bool marksFaces = IsTelling(*segment, tolerance);
+  // On a border any segment would speak for whole faces, as nothing goes on beyond it.
   if (own->IsBar() && IsOnOperandBoundary(own) &&
       (!marksFaces ||
        (tool->IsTriangle() && LeavesAlong(own->AsBar(), segment->begin->GetPosition() + direction * 0.5,
