@@ -1,6 +1,7 @@
 #pragma once
 
 #include "PolyOverlayForward.h"
+#include "QORResult.h"
 
 namespace PolyOverlay::CellContact {
 
@@ -14,4 +15,9 @@ const QORPolyOverlayElement* FetchOverlayElementSupport(const QORPolyOverlayTip&
                                                         const QORPolyOverlayFace& face, bool& onElement,
                                                         int& orientation);
 
+/// Widens `common` to the smallest element of a triangle that also holds the explicit counterpart of
+/// `element`. `common` may start as null. Bar k of the triangle runs from its tip k to the next.
+HRESULT GetCommonSubElementInTriangle(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* const tips[3],
+                                      QORPolyOverlayBar* const bars[3], QORPolyOverlayElement* element,
+                                      QORPolyOverlayElement*& common);
 }  // namespace PolyOverlay::CellContact

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "CellTipLists.h"
+#include "PolyCellContactElementSupport.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementParameters.h"
 #include "PolyOverlayTriangleQueries.h"

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "PolyCellContactElementSupport.h"
 #include "PolyOverlayContactRecord.h"
-#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementParameters.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayOrderings.h"

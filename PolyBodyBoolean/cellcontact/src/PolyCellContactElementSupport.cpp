@@ -43,6 +43,15 @@ double GetParameter(const QORPolyOverlayTip& tip) {
   return place ? place->weight[1] : 0;
 }
 
+/// One bit for each side of a triangle that holds the element.
+unsigned GetSidesThatHold(const QORPolyOverlayElement* element, QORPolyOverlayTip* const tips[3],
+                          QORPolyOverlayBar* const bars[3]) {
+  if (element->IsBar()) return element == bars[0] ? 1 : element == bars[1] ? 2 : 4;
+  if (!element->IsTip()) return 0;
+  const int corner = element == tips[0] ? 0 : element == tips[1] ? 1 : 2;
+  return 1u << corner | 1u << (corner + 2) % 3;
+}
+
 }  // namespace
 
 const QORPolyOverlayElement* FetchOverlayElementSupport(const QORPolyOverlayTip& first,
@@ -82,6 +91,21 @@ const QORPolyOverlayElement* FetchOverlayElementSupport(const QORPolyOverlayTip&
   onElement = triangle != nullptr;
   orientation = triangle ? 0 : 1;
   return triangle;
+}
+
+HRESULT GetCommonSubElementInTriangle(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* const tips[3],
+                                      QORPolyOverlayBar* const bars[3], QORPolyOverlayElement* element,
+                                      QORPolyOverlayElement*& common) {
+  QORPolyOverlayElement* const host = element ? GetExplicitElement(element) : nullptr;
+  if (!host) return S_OK;
+  if (!common) {
+    common = host;
+    return S_OK;
+  }
+  QORPolyOverlayElement* const bySides[8] = {triangle, bars[0], bars[1], tips[1],
+                                             bars[2],  tips[0], tips[2], triangle};
+  common = bySides[GetSidesThatHold(common, tips, bars) & GetSidesThatHold(host, tips, bars)];
+  return S_OK;
 }
 
 }  // namespace PolyOverlay::CellContact

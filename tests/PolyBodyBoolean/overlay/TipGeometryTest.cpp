@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "Overlays.h"
-#include "PolyOverlayElementLookups.h"
 #include "PolyOverlayTipGeometry.h"
 #include "QORPolyExactArithmetic.h"
 

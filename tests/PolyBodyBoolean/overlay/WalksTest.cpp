@@ -7,6 +7,7 @@
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementParameters.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementSetWithIterator.h"
 #include "PolyOverlayElementTests.h"
@@ -16,7 +17,6 @@
 #include "PolyOverlayTipNeighbourIterator.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "QORPolyOverlayTipPolyOverlayBarIterator.h"
-#include "QORPolyVertexMarkLayer.h"
 #include "SeamedCylinder.h"
 
 namespace test {
@@ -153,28 +153,6 @@ TEST(Walks, WeightsOnASideFollowTheBar) {
         ASSERT_TRUE(element->IsBar());
         EXPECT_EQ(element->AsBar()->end[weights[0] == 0.25 ? 0 : 1], triangle->corner[(zero + 1) % 3]);
       }
-}
-
-TEST(Walks, ASplitOnAnEdgeReachesBothFaces) {
-  const Soup box = Box({0, 0, 0}, {2, 2, 2});
-  const OverlayPtr overlay = MakeOverlay({MakeBody(box, SidesOfBox(box), true)});
-  QORPolyOverlayEdge* const edge = overlay->GetOperand(0)->edges[0];
-  QORPolyOverlayBar* const bar =
-      edge->GetOrAddBar(edge->curve->GetFirstVertex(), edge->curve->GetLastVertex());
-  QORPolyOverlayTip *const start = bar->GetTip(0), *middle = nullptr;
-  ASSERT_EQ(PolyOverlay::SplitBarAtMidpoint(bar, middle), S_OK);
-  EXPECT_EQ(middle->position.DistanceTo(start->position), 1);
-  EXPECT_EQ(PolyOverlay::TipTriangleIterator(middle).size(), 4u);
-  EXPECT_EQ(PolyOverlay::CompareAlongEdge(edge, middle, start), 1);
-  EXPECT_TRUE(IsConsistent(*overlay));
-
-  for (const bool isMarked : {true, false}) {
-    ASSERT_EQ(PolyOverlay::SetTipVertexMark(start, isMarked), S_OK);
-    int nbMarked = 0;
-    for (const PolyOverlay::FaceVertex& place : PolyOverlay::TipFaceCellIterator(start))
-      nbMarked += QORPolyVertexMarkLayer::IsVertexMarked(*place.face->mesh, place.vertex);
-    EXPECT_EQ(nbMarked, isMarked ? 3 : 0);
-  }
 }
 
 TEST(Walks, OnlyExactlyFlatTrianglesAreDegenerate) {

@@ -1,10 +1,14 @@
 #include "Overlays.h"
 #include "PolyOverlayCollapseOperator.h"
+#include "PolyOverlayContactTriangleRefiner.h"
 #include "PolyOverlayDelaunayRefiner.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTipFaceCellIterator.h"
+#include "PolyOverlayTipTriangleIterator.h"
 #include "QORPolyTriangleUtil.h"
+#include "QORPolyVertexMarkLayer.h"
 
 namespace test {
 namespace {
@@ -101,6 +105,28 @@ TEST(CollapseOperator, TakesShortBarsButClosesNoTube) {
 
   const Soup tube = Torus({0, 0, 0}, 1, 1e-3, 12, 3);
   EXPECT_EQ(collapse(tube, 1e-2).triangles.size(), tube.triangles.size());
+}
+
+TEST(SplitBarAtMidpoint, ReachesBothFacesAtAnEdge) {
+  const Soup box = Box({0, 0, 0}, {2, 2, 2});
+  const OverlayPtr overlay = MakeOverlay({MakeBody(box, SidesOfBox(box), true)});
+  QORPolyOverlayEdge* const edge = overlay->GetOperand(0)->edges[0];
+  QORPolyOverlayBar* const bar =
+      edge->GetOrAddBar(edge->curve->GetFirstVertex(), edge->curve->GetLastVertex());
+  QORPolyOverlayTip *const start = bar->GetTip(0), *middle = nullptr;
+  ASSERT_EQ(PolyOverlay::SplitBarAtMidpoint(bar, middle), S_OK);
+  EXPECT_EQ(middle->position.DistanceTo(start->position), 1);
+  EXPECT_EQ(PolyOverlay::TipTriangleIterator(middle).size(), 4u);
+  EXPECT_EQ(PolyOverlay::CompareAlongEdge(edge, middle, start), 1);
+  EXPECT_TRUE(IsConsistent(*overlay));
+
+  for (const bool isMarked : {true, false}) {
+    ASSERT_EQ(PolyOverlay::SetTipVertexMark(start, isMarked), S_OK);
+    int nbMarked = 0;
+    for (const PolyOverlay::FaceVertex& place : PolyOverlay::TipFaceCellIterator(start))
+      nbMarked += QORPolyVertexMarkLayer::IsVertexMarked(*place.face->mesh, place.vertex);
+    EXPECT_EQ(nbMarked, isMarked ? 3 : 0);
+  }
 }
 
 }  // namespace

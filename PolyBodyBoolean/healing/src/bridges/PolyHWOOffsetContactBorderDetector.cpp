@@ -4,7 +4,7 @@
 #include <set>
 #include <tuple>
 
-#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementParameters.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySheetTurns.h"
 #include "PolyOverlayTipPoints.h"

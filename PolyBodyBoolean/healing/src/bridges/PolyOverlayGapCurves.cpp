@@ -5,6 +5,7 @@
 #include <deque>
 #include <limits>
 
+#include "PolyOverlayContactTriangleRefiner.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipTriangleIterator.h"

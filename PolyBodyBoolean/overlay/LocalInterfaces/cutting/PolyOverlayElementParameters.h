@@ -33,7 +33,7 @@ HRESULT PlaceBarParametersOnTriangleSide(const QORPolyCopoint* copoint, int side
 HRESULT GetTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, double parameters[2]);
 /// Appends every place at which the tip is known on the bar. Fails when the list is still empty.
 HRESULT CollectTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar,
-                                  std::vector<BarParameters>& places);
+                                  std::vector<BarParameters>& places);  // spare
 /// By the kind of the element, one of the operations before and after this one. On a tip all parameters are
 /// 0.
 HRESULT GetTipParametersOnElement(QORPolyOverlayTip* tip, QORPolyOverlayElement* element,
@@ -50,5 +50,9 @@ std::vector<QORPolyOverlayTip*> GetTipsBetween(const QORPolyOverlayBar* bar, con
 /// Expresses a place on a bar, which may be implicit, on the smallest element of the mesh that holds it.
 HRESULT TransferParametersToExplicitElement(const double onBar[3], QORPolyOverlayBar* bar,
                                             QORPolyOverlayElement*& element, double parameters[3]);
+
+/// Where weights on a bar or a triangle are exactly 0, replaces the element by the tip or bar of it that
+/// holds the place, and the weights by those on that one.
+void ReduceToSubElement(QORPolyOverlayElement*& element, double weights[3]);
 
 }  // namespace PolyOverlay

@@ -46,39 +46,28 @@ void CollectIncidentTriangles(QORPolyOverlayElement* element, KeySet<QORPolyOver
 /// one are left out.
 void CollectElementsAround(QORPolyOverlayElement* element, KeySet<QORPolyOverlayElement*>& star);
 /// Appends the points that lie on an element, in the order of its list.
-void CollectFirstLinkValues(const QORPolyOverlayElement* element, std::vector<QORPolyOverlayPoint*>& points);
+void CollectFirstLinkValues(const QORPolyOverlayElement* element,
+                            std::vector<QORPolyOverlayPoint*>& points);  // spare
 
 /// Returns the side on `tip` of the point that joins two tips, or null.
-QORPolyCopoint* GetTipContactSide(const QORPolyOverlayTip* tip, const QORPolyOverlayTip* other);
+QORPolyCopoint* GetTipContactSide(const QORPolyOverlayTip* tip, const QORPolyOverlayTip* other);  // spare
 /// Returns the bar that joins two explicit tips in a face, making its record; null when no face joins them.
 QORPolyOverlayBar* FindBarBetweenTips(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b);
 /// Writes the bars that join the corresponding end tips of two sides of segments, or null.
 void FindBarsBetweenSegmentEnds(const QORPolyCosegment* first, const QORPolyCosegment* second,
-                                QORPolyOverlayBar*& atBegin, QORPolyOverlayBar*& atEnd);
-
-/// Splits a bar in the middle in all its faces and writes the tip of the new vertex. The bar's record goes.
-HRESULT SplitBarAtMidpoint(QORPolyOverlayBar* bar, QORPolyOverlayTip*& tip);
+                                QORPolyOverlayBar*& atBegin, QORPolyOverlayBar*& atEnd);  // spare
 
 /// Sets or clears the mark of the tip's vertex (`QORPolyVertexMarkLayer`) in the meshes of the faces around
 /// it. Faces that are not editable are passed over.
-HRESULT SetTipVertexMark(const QORPolyOverlayTip* tip, bool isMarked);
+HRESULT SetTipVertexMark(const QORPolyOverlayTip* tip, bool isMarked);  // spare
 
 /// Returns -1 if the tip or bar a lies before b along the edge, +1 if behind it, 0 if that cannot be told.
 int CompareAlongEdge(QORPolyOverlayEdge* edge, const QORPolyOverlayElement* a,
-                     const QORPolyOverlayElement* b);
+                     const QORPolyOverlayElement* b);  // spare
 /// Returns the number of points on an edge's tips and bars from one vertex to a later one, both included.
-int CountCopointsAlongEdge(QORPolyOverlayEdge* edge, int from, int to);
+int CountCopointsAlongEdge(QORPolyOverlayEdge* edge, int from, int to);  // spare
 /// Returns the number of implicit tips that lie on an element.
 int CountExplicitContacts(const QORPolyOverlayElement* element);
 double GetBarLength(QORPolyOverlayBar* bar);
-
-/// Widens `common` to the smallest element of a triangle that also holds the explicit counterpart of
-/// `element`. `common` may start as null. Bar k of the triangle runs from its tip k to the next.
-HRESULT GetCommonSubElementInTriangle(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* const tips[3],
-                                      QORPolyOverlayBar* const bars[3], QORPolyOverlayElement* element,
-                                      QORPolyOverlayElement*& common);
-/// Where weights on a bar or a triangle are exactly 0, replaces the element by the tip or bar of it that
-/// holds the place, and the weights by those on that one.
-void ReduceToSubElement(QORPolyOverlayElement*& element, double weights[3]);
 
 }  // namespace PolyOverlay

@@ -175,4 +175,33 @@ HRESULT TransferParametersToExplicitElement(const double onBar[3], QORPolyOverla
   return S_OK;
 }
 
+void ReduceToSubElement(QORPolyOverlayElement*& element, double weights[3]) {
+  if (!element || element->IsTip()) return;
+  const int nbVertices = element->GetDimension() + 1;
+  int nbZeros = 0, zero = 0, nonZero = 0;
+  for (int i = 0; i < nbVertices; ++i) {
+    nbZeros += weights[i] == 0;
+    (weights[i] == 0 ? zero : nonZero) = i;
+  }
+  if (nbZeros == 0 || nbZeros == nbVertices) return;
+
+  if (nbZeros == nbVertices - 1) {
+    weights[0] = 1;
+    weights[1] = 0;
+    if (element->IsTriangle()) weights[2] = 0;
+    element = GetTip(element, nonZero);
+    return;
+  }
+  const QORPolyOverlayTriangle* const triangle = element->AsTriangle();
+  const int side = (zero + 1) % 3;
+  double first = weights[side], second = weights[(side + 1) % 3];
+  element = GetOrCreateTriangleBar(triangle, side);
+  int orientation = 0;
+  FindTriangleBarAndOrientation(triangle, side, orientation);
+  if (orientation < 0) std::swap(first, second);  // weights on a bar follow the bar's own direction
+  weights[0] = first;
+  weights[1] = second;
+  weights[2] = 0;
+}
+
 }  // namespace PolyOverlay

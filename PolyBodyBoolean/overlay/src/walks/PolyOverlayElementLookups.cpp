@@ -6,11 +6,11 @@
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementSetWithIterator.h"
 #include "PolyOverlayKeyQueries.h"
-#include "PolyOverlayMeshRings.h"
 #include "PolyOverlayTipFaceCellIterator.h"
 #include "PolyOverlayTipTriangleIterator.h"
-#include "PolyOverlayTriangleQueries.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
 #include "QORPolyVertexMarkLayer.h"
 
 namespace PolyOverlay {
@@ -44,15 +44,6 @@ int GetEndOfEdge(const QORPolyOverlayEdge* edge, const QORPolyOverlayElement* el
   const QORPolyOverlayVertex* const vertex = element->cell ? element->cell->AsVertex() : nullptr;
   if (!vertex) return 0;
   return edge->IsStartVertex(vertex) ? -1 : edge->IsEndVertex(vertex) ? 1 : 0;
-}
-
-/// One bit for each side of a triangle that holds the element.
-unsigned GetSidesThatHold(const QORPolyOverlayElement* element, QORPolyOverlayTip* const tips[3],
-                          QORPolyOverlayBar* const bars[3]) {
-  if (element->IsBar()) return element == bars[0] ? 1 : element == bars[1] ? 2 : 4;
-  if (!element->IsTip()) return 0;
-  const int corner = element == tips[0] ? 0 : element == tips[1] ? 1 : 2;
-  return 1u << corner | 1u << (corner + 2) % 3;
 }
 
 }  // namespace
@@ -179,22 +170,6 @@ void FindBarsBetweenSegmentEnds(const QORPolyCosegment* first, const QORPolyCose
   atEnd = FindBarBetweenTips(GetTipOfSide(firstEnd), GetTipOfSide(secondEnd));
 }
 
-HRESULT SplitBarAtMidpoint(QORPolyOverlayBar* bar, QORPolyOverlayTip*& tip) {
-  tip = nullptr;
-  const EdgeTriangles triangles(bar);
-  if (triangles.empty()) return E_FAIL;
-  const OrientedTriangle& first = triangles[0];
-  QORPolyOverlayEdge* const edge = bar->cell->AsEdge();
-  QORPolyMeshImpl* const mesh = edge && !edge->MakeEditable() ? nullptr : first.face->RebuildEditableMesh();
-  if (!mesh) return E_FAIL;
-
-  int middle = 0;
-  const HRESULT result = mesh->SplitBar(first.vertex[0], first.vertex[1], middle);
-  if (FAILED(result)) return result;
-  tip = first.face->GetOrAddTip(middle);
-  return tip ? S_OK : E_FAIL;
-}
-
 HRESULT SetTipVertexMark(const QORPolyOverlayTip* tip, bool isMarked) {
   HRESULT code = S_OK;
   for (const FaceVertex& place : TipFaceCellIterator(tip))
@@ -250,50 +225,6 @@ int CountExplicitContacts(const QORPolyOverlayElement* element) {
 double GetBarLength(QORPolyOverlayBar* bar) {
   const QORPolyOverlayTip *const first = bar->GetTip(0), *const second = bar->GetTip(1);
   return first && second ? first->position.DistanceTo(second->position) : 0;
-}
-
-HRESULT GetCommonSubElementInTriangle(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* const tips[3],
-                                      QORPolyOverlayBar* const bars[3], QORPolyOverlayElement* element,
-                                      QORPolyOverlayElement*& common) {
-  QORPolyOverlayElement* const host = element ? GetExplicitElement(element) : nullptr;
-  if (!host) return S_OK;
-  if (!common) {
-    common = host;
-    return S_OK;
-  }
-  QORPolyOverlayElement* const bySides[8] = {triangle, bars[0], bars[1], tips[1],
-                                             bars[2],  tips[0], tips[2], triangle};
-  common = bySides[GetSidesThatHold(common, tips, bars) & GetSidesThatHold(host, tips, bars)];
-  return S_OK;
-}
-
-void ReduceToSubElement(QORPolyOverlayElement*& element, double weights[3]) {
-  if (!element || element->IsTip()) return;
-  const int nbVertices = element->GetDimension() + 1;
-  int nbZeros = 0, zero = 0, nonZero = 0;
-  for (int i = 0; i < nbVertices; ++i) {
-    nbZeros += weights[i] == 0;
-    (weights[i] == 0 ? zero : nonZero) = i;
-  }
-  if (nbZeros == 0 || nbZeros == nbVertices) return;
-
-  if (nbZeros == nbVertices - 1) {
-    weights[0] = 1;
-    weights[1] = 0;
-    if (element->IsTriangle()) weights[2] = 0;
-    element = GetTip(element, nonZero);
-    return;
-  }
-  const QORPolyOverlayTriangle* const triangle = element->AsTriangle();
-  const int side = (zero + 1) % 3;
-  double first = weights[side], second = weights[(side + 1) % 3];
-  element = GetOrCreateTriangleBar(triangle, side);
-  int orientation = 0;
-  FindTriangleBarAndOrientation(triangle, side, orientation);
-  if (orientation < 0) std::swap(first, second);  // weights on a bar follow the bar's own direction
-  weights[0] = first;
-  weights[1] = second;
-  weights[2] = 0;
 }
 
 }  // namespace PolyOverlay

@@ -9,6 +9,9 @@ class QORPolyOverlayDebug;
 
 namespace PolyOverlay {
 
+/// Splits a bar in the middle in all its faces and writes the tip of the new vertex. The bar's record goes.
+HRESULT SplitBarAtMidpoint(QORPolyOverlayBar* bar, QORPolyOverlayTip*& tip);
+
 /// Bisects the triangles that touch much smaller ones of the other operand, before the overlay is cut, so
 /// that no large triangle has to take a long curve as a fan of slivers. The contacts are handed on to the
 /// halves.

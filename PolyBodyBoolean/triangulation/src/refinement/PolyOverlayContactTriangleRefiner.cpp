@@ -15,6 +15,7 @@
 #include "PolyOverlayTrianglePairOperators.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
@@ -191,6 +192,22 @@ class BarSplit {
 };
 
 }  // namespace
+
+HRESULT SplitBarAtMidpoint(QORPolyOverlayBar* bar, QORPolyOverlayTip*& tip) {
+  tip = nullptr;
+  const EdgeTriangles triangles(bar);
+  if (triangles.empty()) return E_FAIL;
+  const OrientedTriangle& first = triangles[0];
+  QORPolyOverlayEdge* const edge = bar->cell->AsEdge();
+  QORPolyMeshImpl* const mesh = edge && !edge->MakeEditable() ? nullptr : first.face->RebuildEditableMesh();
+  if (!mesh) return E_FAIL;
+
+  int middle = 0;
+  const HRESULT result = mesh->SplitBar(first.vertex[0], first.vertex[1], middle);
+  if (FAILED(result)) return result;
+  tip = first.face->GetOrAddTip(middle);
+  return tip ? S_OK : E_FAIL;
+}
 
 HRESULT ContactTriangleRefiner::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug) {
   using namespace Poly::Overlay::Debug;
