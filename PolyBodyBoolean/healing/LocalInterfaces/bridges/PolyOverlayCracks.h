@@ -42,6 +42,10 @@ inline bool HaveCommonEnd(const std::pair<int, int>& a, const std::pair<int, int
 /// Adds the free bars of all sheets. Two bars in the same place are no border, even if nothing ties them yet.
 HRESULT AddBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border);
 
+/// Where a whole border is known, this share of its length is how wide a crack in it may be. Anything wider
+/// looks like a hole.
+inline constexpr double WidestCrack = 0.05;
+
 /// Finds for each bar the nearest one across a crack, or -1 where the middle of the bar has none within the
 /// distance. Neighbours along the border do not count.
 std::vector<int> FindBarsAcross(const BorderBars& border, double distance);

@@ -46,4 +46,9 @@ class HoleFiller {
   std::map<Tip, int> _vertexOfTip;
 };
 
+/// Merges the vertices of a fill with the tips for which they stand (see `CopyTipVertexMap`). A search would
+/// find these contacts, too, but not those of triangles without area.
+HRESULT ConnectFillToBars(QORPolyBodyOverlay& overlay, const std::map<Tip, int>& vertices,
+                          QORPolyOverlayFace* fill);
+
 }  // namespace PolyOverlay

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <set>
 #include <vector>
 
@@ -32,7 +31,6 @@ class QORPolyOverlayRemoveInvalidTopology {
 
  private:
   using Bars = PolyOverlay::KeySet<PolyOverlay::Bar>;
-  using TipVertices = std::map<PolyOverlay::Tip, int>;
 
   // QORPolyOverlayRemoveInvalidTopology.cpp
   HRESULT JoinFaces(const QORPolyOverlayOperand& operand);
@@ -48,7 +46,6 @@ class QORPolyOverlayRemoveInvalidTopology {
                               PolyOverlay::TipPairSet& tied) const;
   HRESULT FillFreeBarHoles(const Bars& bars);
   HRESULT FillEmptyFaces();
-  HRESULT ConnectFillToBars(const TipVertices& vertices, QORPolyOverlayFace* fill);
   HRESULT PropagateOrientation(const Bars& bars, QORPolyOverlayFace* fill);
   HRESULT EnsureVolumeAreClosed();
 

@@ -9,13 +9,11 @@
 #include "PolyHWOEngineOptions.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyOverlayCleanUps.h"
-#include "PolyOverlayElementLookups.h"
 #include "PolyOverlayHoleCycles.h"
 #include "PolyOverlayHoleFiller.h"
-#include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
+#include "PolyOverlayKeySet.h"
 #include "PolyOverlayNonManifoldElements.h"
-#include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayWindingState.h"
 #include "QORPolyBodyOverlay.h"
@@ -32,20 +30,6 @@ using PolyOverlay::Triangle;  // Poly has one, too
 using Options = QORPolyBodyHealingWithOverlayOptions;
 
 namespace {
-
-/// A search would find these contacts too, but not those of a fill triangle without area.
-HRESULT TieToBorders(QORPolyBodyOverlay& overlay, const HoleFiller& filler, QORPolyOverlayFace* face) {
-  std::map<Tip, int> vertices;
-  filler.CopyTipVertexMap(vertices);
-  std::vector<QORPolyOverlayTip*> tips;
-  for (const auto& [key, vertex] : vertices) {
-    tips.push_back(face->GetOrAddTip(vertex));
-    if (const HRESULT code = MergePermanentCluster(overlay, GetOrCreateTip(overlay, key), tips.back());
-        FAILED(code))
-      return code;
-  }
-  return AddImplicitElementsOnTips(overlay, tips);
-}
 
 HRESULT CutExactly(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, QORPolyOverlayDebug* debug) {
   Poly::Overlay::ElementsList elements(overlay);
@@ -140,7 +124,11 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, 
 
   QORPolyOverlayFace* face = nullptr;
   HRESULT code = AddFillingFace(overlay, *mesh, face);
-  if (SUCCEEDED(code)) code = TieToBorders(overlay, filler, face);
+  if (SUCCEEDED(code)) {
+    std::map<Tip, int> vertices;
+    filler.CopyTipVertexMap(vertices);
+    code = ConnectFillToBars(overlay, vertices, face);
+  }
   if (FAILED(code)) return code;
   switch (options->GetContactMode()) {
     case Options::ContactIterativeConvergence:

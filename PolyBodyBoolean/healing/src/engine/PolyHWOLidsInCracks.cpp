@@ -197,7 +197,6 @@ class LidCracks {
       ++own.nbBars;
     }
     // A sample of the bars will do, which keeps long borders cheap.
-    constexpr double WidestCrack = 0.05;  // as a share of the border
     constexpr int MostBars = 200;
     std::vector<double> distances(_places.bars.size());
     for (std::size_t bar = 0; bar < borders.rims.size(); ++bar) {

@@ -121,8 +121,7 @@ class SheetBars {
       }
     }
     // Pieces that lie along each other may have been sides of one solid.
-    constexpr double WidestCrack = 0.05;  // as a share of the border
-    constexpr int MostBars = 300;         // With more, such a wide search takes too long.
+    constexpr int MostBars = 300;  // With more, such a wide search takes too long.
     std::vector<int> nbBars(pieces.size());
     for (const int piece : pieceOfBar) ++nbBars[piece];
     std::vector<double> distances;

@@ -3,13 +3,17 @@
 #include <algorithm>
 
 #include "PolyOverlayCurrentFill.h"
+#include "PolyOverlayElementLookups.h"
 #include "PolyOverlayFillOneHole.h"
 #include "PolyOverlayFlatCycles.h"
+#include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayPermanentTriangles.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
 
@@ -133,6 +137,18 @@ HRESULT HoleFiller::Append(const HoleCycle& cycle, const QORPolyMeshImpl& fill, 
     if (const HRESULT code = output->AddTriangle(a, b, c, copy); FAILED(code)) return code;
   }
   return S_OK;
+}
+
+HRESULT ConnectFillToBars(QORPolyBodyOverlay& overlay, const std::map<Tip, int>& vertices,
+                          QORPolyOverlayFace* fill) {
+  std::vector<QORPolyOverlayTip*> tips;
+  for (const auto& [key, vertex] : vertices) {
+    tips.push_back(fill->GetOrAddTip(vertex));
+    if (const HRESULT code = MergePermanentCluster(overlay, GetOrCreateTip(overlay, key), tips.back());
+        FAILED(code))
+      return code;
+  }
+  return AddImplicitElementsOnTips(overlay, tips);
 }
 
 }  // namespace PolyOverlay

@@ -7,11 +7,9 @@
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayFaceWalks.h"
 #include "PolyOverlayHoleFiller.h"
-#include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayMinBars.h"
 #include "PolyOverlayPermanentClusters.h"
-#include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
@@ -46,11 +44,11 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::FillFreeBarHoles(const Bars& bars) 
   code = filler.FillHolesAlongBars(free, tied, mesh);
   if (FAILED(code) || !mesh) return code;
 
-  TipVertices vertices;
+  std::map<Tip, int> vertices;
   filler.CopyTipVertexMap(vertices);
   QORPolyOverlayFace* fill = nullptr;
   code = QORPolyOverlayOperandEditor::AddFace(_overlay.GetOperand(0), mesh.get(), fill);
-  if (SUCCEEDED(code)) code = ConnectFillToBars(vertices, fill);
+  if (SUCCEEDED(code)) code = ConnectFillToBars(_overlay, vertices, fill);
   return FAILED(code) ? code : PropagateOrientation(bars, fill);
 }
 
@@ -80,18 +78,6 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::FillEmptyFaces() {
     if (FAILED(code)) return code;
   }
   return S_OK;
-}
-
-HRESULT QORPolyOverlayRemoveInvalidTopology::ConnectFillToBars(const TipVertices& vertices,
-                                                               QORPolyOverlayFace* fill) {
-  std::vector<QORPolyOverlayTip*> tips;
-  for (const auto& [key, vertex] : vertices) {
-    tips.push_back(fill->GetOrAddTip(vertex));
-    if (const HRESULT code = MergePermanentCluster(_overlay, GetOrCreateTip(_overlay, key), tips.back());
-        FAILED(code))
-      return code;
-  }
-  return AddImplicitElementsOnTips(_overlay, tips);
 }
 
 HRESULT QORPolyOverlayRemoveInvalidTopology::PropagateOrientation(const Bars& bars,

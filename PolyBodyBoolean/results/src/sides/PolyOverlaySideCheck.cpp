@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "PolyOverlayFilms.h"
 #include "PolyOverlaySurfaceProbe.h"
 #include "PolyOverlayWindingState.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -90,8 +91,8 @@ class SideCheck {
   /// may do so.
   bool HasSkin() const {
     constexpr double MostShare = 0.05;
-    // Their difference is the thickness from which on a part is a thin wall, and no skin.
-    const double distance = 2.25 * _tolerance, clearance = 2 * _tolerance;
+    // A skin is no thicker than a film. What is thicker is a thin wall, and has to stay.
+    const double clearance = 2 * _tolerance, distance = clearance + MostFilmThickness * _tolerance;
     double inAll = 0, inSkin = 0;
     for (const int k : {0, 1})
       for (const Sample& sample : _samples[k]) {

@@ -38,11 +38,13 @@ bool AreBoxesApart(const std::array<QORMathPoint, 3>& a, const std::array<QORMat
   return areApart;
 }
 
+/// As a share of the lengths that were multiplied; far more than the true error of a few products.
+constexpr double RoundingOfProducts = 1e-12;
+
 /// Returns true if two triangles whose first two corners are the same clearly have nothing else in common.
 /// They only could if they lay in one plane and on one side of the common bar. Exact tests are slow just in
 /// the plane.
 bool ArePartedAtBar(const std::array<QORMathPoint, 3>& a, const std::array<QORMathPoint, 3>& b) {
-  constexpr double RoundingOfProducts = 1e-12;
   const QORMathVector bar = a[1] - a[0], toA = a[2] - a[0], toB = b[2] - b[0];
   const double agreement = (bar ^ toA) * (bar ^ toB), square = bar.SquareNorm();
   return agreement < 0 && agreement * agreement > RoundingOfProducts * RoundingOfProducts * square * square *
@@ -52,7 +54,6 @@ bool ArePartedAtBar(const std::array<QORMathPoint, 3>& a, const std::array<QORMa
 /// The same for triangles with the same first corner: they are parted when a plane through it has one of them
 /// on each side.
 bool ArePartedAtCorner(const std::array<QORMathPoint, 3>& a, const std::array<QORMathPoint, 3>& b) {
-  constexpr double RoundingOfProducts = 1e-12;
   const QORMathVector toA[2] = {a[1] - a[0], a[2] - a[0]}, toB[2] = {b[1] - b[0], b[2] - b[0]};
   const QORMathVector normal = (toA[0] + toA[1]) - (toB[0] + toB[1]);
   const auto isClearlyInFront = [&](const QORMathVector& side, double sign) {
