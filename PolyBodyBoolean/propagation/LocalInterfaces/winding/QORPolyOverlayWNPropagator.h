@@ -104,6 +104,13 @@ class QORPolyOverlayWNPropagator {
   HRESULT Store(const SpaceGraph& graph, bool storesVolumes);
   static QORMathPoint GetMiddle(const LineTarget& target);
 
+  // For assertions, on what comes in and on what goes out.
+  /// Returns true if two triangles of one operand have the same corners and jumps that add up. They should be
+  /// one triangle. The two sides of a fold, whose jumps cancel each other, may stay.
+  bool HasDoubledTriangle() const;
+  /// Returns true if the triangles at each bar that has only two agree on the numbers between them.
+  bool DoNeighboursAgree() const;
+
   // The test at the end: QORPolyOverlayWNPropagatorCheck.cpp
   bool HasWrongWindingNumber(const SpaceGraph& graph) const;
   std::vector<LineTarget> ChooseCheckedTriangles() const;

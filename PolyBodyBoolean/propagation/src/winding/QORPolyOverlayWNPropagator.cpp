@@ -9,6 +9,7 @@
 #include "PolyForEachRange.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayIterators.h"
+#include "PolyOverlayPredicates.h"
 #include "PolyOverlayPropagationDebugObserver.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlaySurfaceNumbers.h"
@@ -18,6 +19,7 @@
 #include "PolyOverlayVerticalLines.h"
 #include "PolyOverlayWholeFaces.h"
 #include "PolyOverlayWindingState.h"
+#include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayDebug.h"
@@ -128,6 +130,7 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   _sheets.Build(
       _overlay, [this](Face* face, int triangle) { return Accepts(face, triangle); },
       RefuseBorders || numbersVolumes, _filter ? Poly::CallingThread : _overlay.GetThreadMode());
+  QOR_ASSERT(!HasDoubledTriangle());
   ChooseStoredOperands();
   SpaceGraph graph = FindRegions(false);
   if (graph.HasContradiction() && _isOrderDoubtful)
@@ -147,7 +150,47 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   if (FAILED(code)) return code;
   if (numbersVolumes) _overlay.SetState(QORPolyBodyOverlay::VolumesKnown, true);
   for (const int operand : _selected) _overlay.SetOperandDone(operand, true);
+  QOR_ASSERT(DoNeighboursAgree());
   return S_OK;
+}
+
+bool QORPolyOverlayWNPropagator::HasDoubledTriangle() const {
+  const auto getJump = [](const OrientedTriangle& triangle) {
+    return triangle.GetOrientation() *
+           GetTriangleFirstWN(triangle.face, triangle.triangle, triangle.face->operand->index);
+  };
+  bool isDoubled = false;
+  _sheets.ForEachBar([&](std::span<const OrientedTriangle> onBar) {
+    for (std::size_t i = 0; i < onBar.size(); ++i)
+      for (std::size_t j = 0; j < i; ++j)
+        isDoubled |= onBar[i].face->operand == onBar[j].face->operand &&
+                     getJump(onBar[i]) * getJump(onBar[j]) > 0 &&
+                     ImplicitArePointsEqual3D(onBar[i].GetExactPosition(2), onBar[j].GetExactPosition(2));
+  });
+  return isDoubled;
+}
+
+bool QORPolyOverlayWNPropagator::DoNeighboursAgree() const {
+  const auto getNumbers = [](const OrientedTriangle& triangle, bool inFront) {
+    std::vector<int> numbers;
+    if (inFront)
+      GetTriangleTotalWNs(triangle.face, triangle.triangle, numbers);
+    else
+      GetTriangleSecondWNs(triangle.face, triangle.triangle, numbers);
+    return numbers;
+  };
+  bool agree = true;
+  _sheets.ForEachBar([&](std::span<const OrientedTriangle> onBar) {
+    if (onBar.size() != 2) return;
+    for (const int k : {0, 1}) {
+      const OrientedTriangle &from = onBar[k], &to = onBar[1 - k];
+      const std::vector<int> left = getNumbers(from, from.IsReversed()),
+                             entered = getNumbers(to, !to.IsReversed());
+      for (const int operand : _selected)
+        agree &= left[operand] == entered[operand] || (operand < 2 && _sides[operand] == BothSides);
+    }
+  });
+  return agree;
 }
 
 /// Of many operands a triangle stores just the few that matter to it. The tables can leave out the zeros of
