@@ -36,7 +36,7 @@ class FPOffsetDirections {
   int GetDirectionCount(int vertex) const { return static_cast<int>(_vertices[vertex].directions.size()); }
   int GetDirectionOfTriangle(int vertex, int triangle) const;
   /// Whether all these triangles at the vertex have the same direction.
-  bool HasSingleDirection(int vertex, const QORRawCollint& triangles) const;
+  bool HasSingleDirection(int vertex, const QORRawCollint& triangles) const;  // spare
 
   QORMathPoint GetOffsetPoint(int vertex, int triangle) const;
   /// The vertex of the block mesh at that point.

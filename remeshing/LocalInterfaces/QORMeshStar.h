@@ -3,7 +3,8 @@
 #include "PolyRemeshingFan.h"
 
 /// The surroundings of one vertex of a mesh: its ring in order and laid flat, how sharp it is, and whether it
-/// may be removed. Whoever edits the mesh around it calls `Reset`.
+/// may be removed. Whoever edits the mesh around it calls `Reset`. Spare: for those who remove the vertices
+/// of a plain mesh themselves. The library's own decimation stands on `VertexRemover`.
 class QORMeshStar {
  public:
   enum State { Absent = 0, Free = 1, Blocked = 2 };

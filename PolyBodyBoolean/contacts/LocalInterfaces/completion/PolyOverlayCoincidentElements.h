@@ -30,7 +30,7 @@ HRESULT AddConformalSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, Q
 /// given, receives the bars, a first. Returns the first failure; what was added by then stays.
 HRESULT MakeBarsCoincident(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QORPolyOverlayBar* b,
                            QORPolyOverlaySegment*& segment,
-                           std::vector<QORPolyOverlayBar*>* cluster = nullptr);
+                           std::vector<QORPolyOverlayBar*>* cluster = nullptr);  // spare
 
 /// Intersects each of the triangles with those that have the same three corners, and these with each other.
 /// Only coincident bars and tips that are tied already count. Triangles known to be flat are passed over.

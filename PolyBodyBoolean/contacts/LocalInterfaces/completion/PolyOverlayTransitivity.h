@@ -20,6 +20,6 @@ inline HRESULT AddTransitivityContacts(QORPolyBodyOverlay& overlay,
 HRESULT AddTransitivityContactsOnBars(QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayBar* const> bars);
 /// Runs on the bars that end at the tips.
 HRESULT AddTransitivityContactsOnBarsOfTips(QORPolyBodyOverlay& overlay,
-                                            std::span<QORPolyOverlayTip* const> tips);
+                                            std::span<QORPolyOverlayTip* const> tips);  // spare
 
 }  // namespace PolyOverlay

@@ -26,11 +26,11 @@ class TriangleIntersectionIterator {
   HRESULT GetSupportCoordinates(const QORPolyBodyOverlay& overlay, int side, double weights[3],
                                 QORPolyOverlayElement*& element) const;
   /// Returns the side of a registered point that lies on this element, else null.
-  QORPolyCopoint* GetCopointOnSide(int side) const;
+  QORPolyCopoint* GetCopointOnSide(int side) const;  // spare
   /// Returns the key of the vertex at which the point lies, else the null key.
   Tip GetTipKey(const QORPolyBodyOverlay& overlay, int side) const;
   /// Returns true if the point is one and the same vertex of both elements.
-  bool IsSameTip(const QORPolyBodyOverlay& overlay) const;
+  bool IsSameTip(const QORPolyBodyOverlay& overlay) const;  // spare
 
  private:
   const ContactPointRecord& Get() const { return _record->points[_position]; }

@@ -33,7 +33,7 @@ HRESULT SetTipsPosition(TipSpan tips, const QORMathPoint& position);
 
 /// Returns the mean of the tips; but if some lie on vertices or edges of a body, the nearest of the lowest of
 /// these.
-QORMathPoint GetTipClusterPosition(TipSpan tips);
+QORMathPoint GetTipClusterPosition(TipSpan tips);  // spare
 
 /// Optimises the permanent cluster of `tip`, which becomes the cluster's reference. With `other`, which may
 /// be the same tip, both clusters are first moved to the position; and when it is another tip they become one

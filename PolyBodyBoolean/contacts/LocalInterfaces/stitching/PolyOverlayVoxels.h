@@ -15,7 +15,7 @@ namespace PolyOverlay {
 
 /// Adds the ends of the bar, and then inflates the box by the overlaying tolerance, also after a failure.
 HRESULT AddBarToBox(const QORPolyBodyOverlay& overlay, const Bar& bar, QORMathBox& box,
-                    int* vertices = nullptr, QORMathPoint* positions = nullptr);
+                    int* vertices = nullptr, QORMathPoint* positions = nullptr);  // spare
 /// Adds the corners of the triangle.
 HRESULT AddTriangleToBox(const QORPolyBodyOverlay& overlay, const Triangle& triangle, QORMathBox& box,
                          int* vertices = nullptr, QORMathPoint* positions = nullptr);

@@ -39,7 +39,7 @@ double GetCurveParameter(const QORPolyCopoint& copoint);
 HRESULT MakeVertexTrianglePoint(const MergeSettings& settings, QORPolyOverlayFace* face, int triangle,
                                 QORPolyOverlayVertex* vertex, QORPolyOverlayPoint& point);
 HRESULT MakeTipElementPoint(const MergeSettings& settings, QORPolyOverlayTip* tip,
-                            QORPolyOverlayElement* element, QORPolyOverlayPoint& point);
+                            QORPolyOverlayElement* element, QORPolyOverlayPoint& point);  // spare
 /// The tip gets the given side. Returns true if the point was made.
 bool MakeTipTrianglePoint(const MergeSettings& settings, int side, QORPolyOverlayTip* tip,
                           QORPolyOverlayTriangle* triangle, QORPolyOverlayPoint& point);

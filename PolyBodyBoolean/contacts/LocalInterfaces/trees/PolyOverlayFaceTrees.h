@@ -20,7 +20,7 @@ zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay
 /// code.
 HRESULT IterateOnOperandFaces(const QORPolyOverlayOperand* operand,
                               Poly::FunctionRef<bool(QORPolyOverlayFace*)> accept,
-                              Poly::FunctionRef<HRESULT(QORPolyOverlayFace*)> visit);
+                              Poly::FunctionRef<HRESULT(QORPolyOverlayFace*)> visit);  // spare
 
 /// A ray along z, for descending a tree.
 struct VerticalRay {

@@ -58,7 +58,7 @@ class TriangulatorWithFiliation {
   /// Without caches; E_FAIL for a vertex that is not new.
   const zul::SharedPtr<Exact::Point>& GetNewVertexPoint(int vertex) const;
   /// E_FAIL for a vertex that no record uses.
-  Filiation GetVertexFiliation(int vertex) const;
+  Filiation GetVertexFiliation(int vertex) const;  // spare
   /// All that the records use, ascending.
   void ForEachVertexFiliation(const std::function<void(int vertex, Filiation)>& visit) const;
 

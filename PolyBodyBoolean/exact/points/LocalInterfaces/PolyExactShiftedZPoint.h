@@ -26,6 +26,6 @@ class ShiftedZPoint final : public Point {
   mutable CoordinateCache _cache;
 };
 
-zul::SharedPtr<Point> CreateShiftedZPoint(const TaggedExplicitPoint& inner, double shift);
+zul::SharedPtr<Point> CreateShiftedZPoint(const TaggedExplicitPoint& inner, double shift);  // spare
 
 }  // namespace Poly::Exact

@@ -45,7 +45,7 @@ class TriangleListTable {
 
   static bool ContainsKey(const FiliationList& list, const QORPolyOverlayFace* face);
   /// Overwrites the entry of that face or appends one.
-  static void SetEntry(FiliationList& list, QORPolyOverlayFace* face, int first, int second);
+  static void SetEntry(FiliationList& list, QORPolyOverlayFace* face, int first, int second);  // spare
   /// Adds `factor` times the counts of one list to another; nothing is implied in either.
   static void Accumulate(FiliationList& sum, const FiliationList& list, int factor);
 

@@ -58,14 +58,14 @@ void ClearTriangleVisited(QORPolyBodyOverlay& overlay, const Triangle& key);
 // ---- jumps ----
 
 int GetTriangleFirstWN(const QORPolyOverlayFace* face, int triangle, int operand);
-void GetTriangleFirstWNs(const QORPolyOverlayFace* face, int triangle, std::vector<int>& jumps);
+void GetTriangleFirstWNs(const QORPolyOverlayFace* face, int triangle, std::vector<int>& jumps);  // spare
 int GetTriangleFirstWNOfOwnOperand(const QORPolyBodyOverlay& overlay, const Triangle& key);
 /// The jump, or the orientation where the jump is 0.
 int GetTriangleFirstWNOrSign(const QORPolyOverlayFace* face, int triangle, int operand);
 /// The jump times the orientation.
 int GetTriangleOrientedFirstWN(const QORPolyOverlayFace* face, int triangle, int operand);
 HRESULT SetTriangleFirstWN(QORPolyOverlayFace* face, int triangle, int value, int operand);
-HRESULT SetTriangleOrientedFirstWN(QORPolyOverlayFace* face, int triangle, int value, int operand);
+HRESULT SetTriangleOrientedFirstWN(QORPolyOverlayFace* face, int triangle, int value, int operand);  // spare
 /// E_FAIL unless there is one jump for each operand.
 HRESULT SetTriangleFirstWNs(QORPolyOverlayFace* face, int triangle, std::span<const int> jumps);
 
@@ -88,7 +88,7 @@ HRESULT GetTriangleTotalWNs(const QORPolyBodyOverlay& overlay, const Triangle& k
 /// Fixes the number at the back. One that is known already stays, without a word.
 HRESULT UpdateTriangleWN(QORPolyOverlayFace* face, int triangle, int value, int operand);
 /// The same with the number at the back of the triangle as its orientation turns it.
-HRESULT UpdateTriangleOrientedWN(QORPolyOverlayFace* face, int triangle, int value, int operand);
+HRESULT UpdateTriangleOrientedWN(QORPolyOverlayFace* face, int triangle, int value, int operand);  // spare
 /// The first side is the front, the second the back.
 bool IsTriangleFirstSideIncluded(const QORPolyOverlayFace* face, int triangle, int operand);
 bool IsTriangleSecondSideIncluded(const QORPolyOverlayFace* face, int triangle, int operand);
@@ -104,7 +104,7 @@ unsigned GetTriangleFrontVolume(const QORPolyBodyOverlay& overlay, const Triangl
 void GetTriangleSideVolumes(const QORPolyOverlayFace* face, int triangle, unsigned& back, unsigned& front);
 /// The same, swapped when the triangle counts as turned over.
 void GetTriangleOrientedSideVolumes(const QORPolyOverlayFace* face, int triangle, unsigned& first,
-                                    unsigned& second);
+                                    unsigned& second);  // spare
 
 // ---- filiation: the faces that a triangle stands for ----
 
@@ -142,9 +142,10 @@ HRESULT IterateOnTriangleFiliation(QORPolyOverlayFace* face, int triangle, Visit
 /// they turn different ways. The target stays absorbed only if the source is so too.
 HRESULT MergeTriangleData(QORPolyOverlayFace* face, int target, int source, int sign);
 /// Returns true if no triangle across its patches has a smaller key.
-bool IsTriangleOwnReference(const QORPolyOverlayFace* face, int triangle);
+bool IsTriangleOwnReference(const QORPolyOverlayFace* face, int triangle);  // spare
 /// The first triangle on the bar between two tips whose corners run from a to b. E_FAIL when there is none.
-HRESULT GetTriangleAlongBar(QORPolyOverlayTip* a, QORPolyOverlayTip* b, QORPolyOverlayTriangle*& triangle);
+HRESULT GetTriangleAlongBar(QORPolyOverlayTip* a, QORPolyOverlayTip* b,
+                            QORPolyOverlayTriangle*& triangle);  // spare
 /// Runs `CheckFaceMesh` on all faces and returns the first failure.
 HRESULT CheckAllOperandMeshes(QORPolyBodyOverlay& overlay, bool verbose);
 

@@ -54,12 +54,12 @@ class TriangleStateTable {
   /// Fixes the number at the back. E_FAIL when it is known to be another, E_INVALIDARG for an unknown
   /// triangle.
   HRESULT UpdateWN(int triangle, int operand, int value);
-  HRESULT SetAllSecondWN(int triangle, std::span<const int> values);
+  HRESULT SetAllSecondWN(int triangle, std::span<const int> values);  // spare
   /// As `UpdateWN`, but S_FALSE when the number was known and agrees; `value` comes back as the number in
   /// front.
   HRESULT AccumulateSecondWN(int triangle, int operand, int& value);
   /// The same from the front; `value` comes back as the number at the back. S_FALSE for an unknown triangle.
-  HRESULT DeduceSecondWN(int triangle, int operand, int& value);
+  HRESULT DeduceSecondWN(int triangle, int operand, int& value);  // spare
   /// S_FALSE, with nothing written, while the numbers are not known; E_INVALIDARG for an unknown triangle.
   HRESULT SetFirstSideExcluded(int triangle, int operand, bool on);
   HRESULT SetSecondSideExcluded(int triangle, int operand, bool on);

@@ -58,7 +58,7 @@ class QORPolyOverlayEdge final : public QORPolyOverlayCell {
   /// 0 beyond the ends of an open curve; a closed one goes round.
   void GetCurveNeighbours(int vertex, int& previous, int& next) const;
   /// The next vertex on the line of one of the faces; `vertex` itself when none has one.
-  int GetNextVertexFromFaces(int vertex) const;
+  int GetNextVertexFromFaces(int vertex) const;  // spare
   /// The length of the curve up to each of its vertices. It is computed on demand and dropped by every edit.
   QORIPolyCurveVertexWLayer* GetCurveParameterLayer();
   void ReleaseCurveParameterLayer() { _parameters.Reset(); }

@@ -103,13 +103,13 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
 
   int GetVertexIndexOfTip(const PolyOverlay::Tip& key) const;
   QORPolySurfaceVertex* GetFacePointAtVertex(const QORPolyOverlayVertex* vertex) const;
-  QORPolySurfaceVertex* GetFacePointAtPolyVertex(const QORPolyVertex* vertex) const;
+  QORPolySurfaceVertex* GetFacePointAtPolyVertex(const QORPolyVertex* vertex) const;  // spare
   int GetVertexIndexOfVertexCell(const QORPolyOverlayVertex* vertex) const;
   /// The face's line along an edge.
   QORIPolySurfaceVertexLine* GetEdgeLine(const QORPolyOverlayEdge* edge) const;
   QORIPolySurfaceVertexLine* GetEdgeLineOfPolyEdge(const QORPolyEdge* edge) const;
   /// The same line, after the edge has been made editable.
-  QORIPolySurfaceVertexLine* GetEdgeLineOfEdgeCell(QORPolyOverlayEdge* edge);
+  QORIPolySurfaceVertexLine* GetEdgeLineOfEdgeCell(QORPolyOverlayEdge* edge);  // spare
   /// The vertex of the mesh under a vertex of an edge's curve.
   int GetEdgeVertex(const QORPolyOverlayEdge* edge, int curveVertex) const;
 
@@ -131,26 +131,26 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
   /// The same; `wn` comes back as the number in front.
   HRESULT SetBackWNGetFrontWN(int& wn, int operandIndex);
   /// The same from the other side; `wn` comes back as the number at the back.
-  HRESULT SetFrontWN(int& wn, int operandIndex);
+  HRESULT SetFrontWN(int& wn, int operandIndex);  // spare
   /// One number for each operand.
-  HRESULT SetAllBackWN(std::span<const int> wns);
+  HRESULT SetAllBackWN(std::span<const int> wns);  // spare
   void SetBackSideExcluded(int operandIndex, bool on) { side[operandIndex].backExcluded = on; }
   void SetFrontSideExcluded(int operandIndex, bool on) { side[operandIndex].frontExcluded = on; }
   bool IsBackSideIncluded(int operandIndex) const { return !side[operandIndex].backExcluded; }
   bool IsFrontSideIncluded(int operandIndex) const { return !side[operandIndex].frontExcluded; }
   /// Forgets the numbers of the face and of its triangles. Jumps stay.
   void ResetWN(int operandIndex);
-  void ResetAllWN();
+  void ResetAllWN();  // spare
 
   void SetBackVolume(unsigned volume) { back = volume; }
   void SetFrontVolume(unsigned volume) { front = volume; }
-  void ResetVolumes();
+  void ResetVolumes();  // spare
 
   // ---- tables; those named `Compute` and `Create` replace the one that is there ----
 
   PolyOverlay::TriangleIndexMap* GetTriangleIndexTable();
-  PolyOverlay::TriangleBoxTable* ComputeTriangleBoxes();
-  PolyOverlay::TrianglePointTable* ComputeTriangleNormals();
+  PolyOverlay::TriangleBoxTable* ComputeTriangleBoxes();      // spare
+  PolyOverlay::TrianglePointTable* ComputeTriangleNormals();  // spare
   PolyOverlay::TriangleStateTable* CreateTriangleStateTable();
   PolyOverlay::TriangleStateTable* GetTriangleStateTable() {
     return states ? states.get() : CreateTriangleStateTable();
@@ -168,7 +168,7 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
 
   void SetTriangleBarMark(int triangle, int bar);
   bool TestTriangleBarMark(int triangle, int bar) const;
-  void ClearTriangleBarMarks(int triangle);
+  void ClearTriangleBarMarks(int triangle);  // spare
   void MarkTriangleVisited(int triangle);
   bool IsTriangleVisited(int triangle) const;  ///< does not look at the flag `Visited`
   void ClearTriangleVisited(int triangle);

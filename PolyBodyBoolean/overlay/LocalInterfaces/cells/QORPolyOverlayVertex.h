@@ -31,7 +31,7 @@ class QORPolyOverlayVertex final : public QORPolyOverlayCell {
   /// Changes `position` alone.
   void SetPosition(const QORMathPoint& point);
   /// Moves the vertex in all its edges and faces, and the records with it.
-  HRESULT SetPositionAndPropagate(const QORMathPoint& point);
+  HRESULT SetPositionAndPropagate(const QORMathPoint& point);  // spare
 
   QORPolyOverlayTip* tip = nullptr;
   QORMathPoint position;  ///< in the overlay's frame
@@ -46,8 +46,9 @@ namespace PolyOverlay {
 /// Returns true if the vertex is a free point, without edges and faces.
 bool IsIsolatedVertexCell(const QORPolyOverlayVertex* vertex);
 /// The number of the vertex on the curve of the walk's edge, or 0.
-int GetCurveVertexOfWalkPoint(const QORPolyOverlayVertex* vertex, const QORPolyVertexEdgeIterator& walk);
+int GetCurveVertexOfWalkPoint(const QORPolyOverlayVertex* vertex,
+                              const QORPolyVertexEdgeIterator& walk);  // spare
 /// The number of the walk's vertex in the mesh of its face, or 0.
-int GetFaceVertexOfWalkPoint(const QORPolyVertexFaceIterator& walk);
+int GetFaceVertexOfWalkPoint(const QORPolyVertexFaceIterator& walk);  // spare
 
 }  // namespace PolyOverlay

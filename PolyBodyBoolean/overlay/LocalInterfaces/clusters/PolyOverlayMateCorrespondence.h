@@ -29,7 +29,7 @@ QORPolyCopoint* GetPermanentCopointMateAtTips(QORPolyOverlayTip* tip, QORPolyOve
 
 /// Returns the tip across a permanent segment that corresponds to a place on this side, or null.
 QORPolyOverlayTip* GetMateTipAcrossSegment(QORPolyBodyOverlay& overlay, QORPolyCosegment* side,
-                                           QORPolyCopoint* place);
+                                           QORPolyCopoint* place);  // spare
 
 // The following return the tip that lies on a mate where `place` lies on the first element. An implicit tip
 // is made when there is none. They return null when the correspondence is not known.

@@ -11,7 +11,7 @@ namespace PolyOverlay {
 // element and its permanent mates are a *permanent cluster*. Every two members are tied directly, so no query
 // follows mates of mates. The member with the smallest key is the cluster's *reference*.
 
-bool HasPermanentFlag(const QORPolyOverlayContact* contact);
+bool HasPermanentFlag(const QORPolyOverlayContact* contact);  // spare
 /// Returns true if a permanent contact ties the element to another one.
 bool HasPermanentMate(const QORPolyOverlayElement* element);
 /// Return the permanent contact that ties two elements, or null.
@@ -22,7 +22,8 @@ QORPolyOverlaySegment* FindPermanentSegment(const QORPolyOverlayBar* a, const QO
 /// given element comes first, and a mate counts only if it is as implicit as that one. Everything lies on
 /// null.
 QORPolyOverlayTip* GetPermanentTipOnElement(QORPolyOverlayTip* tip, const QORPolyOverlayElement* on);
-QORPolyOverlayBar* GetPermanentBarOnElement(QORPolyOverlayBar* bar, const QORPolyOverlayElement* on);
+QORPolyOverlayBar* GetPermanentBarOnElement(QORPolyOverlayBar* bar,
+                                            const QORPolyOverlayElement* on);  // spare
 
 /// Return the key of the reference. An element without a record is its own, named in the cell that owns it.
 Tip GetPermanentRefKey(const QORPolyBodyOverlay& overlay, const Tip& key);

@@ -26,7 +26,7 @@ HRESULT MakeTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* oper
                         TipPlaces* places = nullptr);
 /// Adds the point between two tips that takes the positions of `source`.
 HRESULT AddTipTipPoint(QORPolyBodyOverlay& overlay, const QORPolyOverlayPoint& source, QORPolyOverlayTip* a,
-                       QORPolyOverlayTip* b, QORPolyOverlayPoint*& point);
+                       QORPolyOverlayTip* b, QORPolyOverlayPoint*& point);  // spare
 /// Adds the segment between bars that stands for `source`. `begin` and `end` stand for its points, side for
 /// side.
 HRESULT MakeTipTipSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,

@@ -32,7 +32,7 @@ HRESULT AddSegmentBetweenTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a,
                               QORPolyOverlayBar*& bar, QORPolyOverlayCell* hint, bool addLink);
 
 /// Removes the implicit tips that are in contact with nothing but their explicit counterpart.
-HRESULT RemoveRedundantImplicitTips(QORPolyBodyOverlay& overlay);
+HRESULT RemoveRedundantImplicitTips(QORPolyBodyOverlay& overlay);  // spare
 
 /// Returns false for null, and for an implicit element that was made only as the image of another one.
 bool IsNotImplicitFlagged(const QORPolyOverlayElement* element);

@@ -19,6 +19,6 @@ HRESULT CheckBody(const QORPolyBody& body, unsigned operand, const QORTolerance*
 HRESULT CheckResult(const QORPolyBody& body, const QORTolerance* tolerance, std::ostream* sideLog);
 
 /// Writes the working body of operand k to the file `prefix` + "_" + k + ".poly".
-void StreamOperandBodies(const std::string& prefix, const QORPolyBodyOverlay& overlay);
+void StreamOperandBodies(const std::string& prefix, const QORPolyBodyOverlay& overlay);  // spare
 
 }  // namespace PolyOverlay

@@ -58,7 +58,7 @@ class QORPolyOverlayDebug {
   /// Opens a series of captures unless one is open, and prints the operator's name and the description.
   void OpenCaptureSeries(OperatorKind kind, const std::ostringstream& description);
   void OpenCaptureSeries(OperatorKind kind);
-  void CloseCaptureSeries();
+  void CloseCaptureSeries();  // spare
 
   /// To be called right after an overlay is created, before its operands are captured. Until `EndOverlay`
   /// the overlay's options report their errors and warnings to this context.

@@ -22,11 +22,11 @@ int SignOfTripleProduct(const QORMathVector& a, const QORMathVector& b, const QO
 /// directions, as neighbours on an oriented surface do, else -1. E_FAIL when b has no face.
 HRESULT GetRelativeOrientation(const OrientedTriangle& a, const OrientedTriangle& b, int& sign);
 /// +1 if the triangle turns counter-clockwise seen from above, -1 if clockwise, 0 if it is vertical.
-HRESULT GetTriangleOrientation2D(const QORPolyOverlayFace* face, int triangle, int& orientation);
+HRESULT GetTriangleOrientation2D(const QORPolyOverlayFace* face, int triangle, int& orientation);  // spare
 /// The number of the face's triangles that have both vertices. `around` receives all triangles around a.
-int CountTrianglesOnBar(const QORPolyOverlayFace* face, int a, int b, QORRawCollint& around);
+int CountTrianglesOnBar(const QORPolyOverlayFace* face, int a, int b, QORRawCollint& around);  // spare
 /// The index of the point that comes first by z, then y, then x; of equal ones the last.
-int GetLowestOfThreePoints(const QORMathPoint& p0, const QORMathPoint& p1, const QORMathPoint& p2);
+int GetLowestOfThreePoints(const QORMathPoint& p0, const QORMathPoint& p1, const QORMathPoint& p2);  // spare
 /// The coordinates in the plane of the point's projection.
 QORMathPoint2D GetPlaneParameters(const QORMathPlane& plane, const QORMathPoint& point);
 /// The triangle's share of the volume that a closed surface encloses; 0 when there is no such triangle.

@@ -34,7 +34,8 @@ class SharedVertexTriangleIntersector {
   int GetContactIndex(unsigned triangle) const { return triangle < 2 ? _contacts[triangle].index : -1; }
 
   /// Returns true if O lies on the segment from p to q, strictly between its ends.
-  bool PassesThroughSharedVertex(const QORPolyOverlayExactPoint& p, const QORPolyOverlayExactPoint& q) const;
+  bool PassesThroughSharedVertex(const QORPolyOverlayExactPoint& p,
+                                 const QORPolyOverlayExactPoint& q) const;  // spare
   /// For p and q on one line with O: returns true if O lies strictly between them.
   bool AreOnOppositeSides(const QORPolyOverlayExactPoint& p, const QORPolyOverlayExactPoint& q) const;
 

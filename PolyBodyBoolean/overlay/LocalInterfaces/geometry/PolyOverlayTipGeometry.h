@@ -28,7 +28,7 @@ void ComputeTipNormal(QORMathVector& normal, const QORPolyBodyOverlay& overlay, 
 /// Computes the normal at a tip anew in each face around it that has normals. These faces become editable.
 HRESULT UpdateTipNormals(QORPolyBodyOverlay& overlay, const Tip& tip);
 /// Does that for every vertex of the face whose normal points far away from one of its triangles.
-HRESULT RepairFaceNormals(QORPolyOverlayFace* face);
+HRESULT RepairFaceNormals(QORPolyOverlayFace* face);  // spare
 /// Writes the sum of the normals around one vertex of a mesh, weighted by their angles, into a layer.
 HRESULT ComputeMeshVertexNormal(int vertex, const QORIPolyMesh& mesh,
                                 QORIPolySurfaceVertexNormalLayer& normals);

@@ -119,6 +119,6 @@ class QORPolyOverlayOperand {
 namespace PolyOverlay {
 
 QORPolyOverlayEdge* GetOrCreateEdgeCell(QORPolyOverlayOperand* operand, QORPolyEdge* edge);
-QORPolyOverlayFace* GetOrCreateFaceCell(QORPolyOverlayOperand* operand, QORPolyFace* face);
+QORPolyOverlayFace* GetOrCreateFaceCell(QORPolyOverlayOperand* operand, QORPolyFace* face);  // spare
 
 }  // namespace PolyOverlay

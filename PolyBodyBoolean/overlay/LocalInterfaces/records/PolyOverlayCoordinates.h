@@ -43,6 +43,6 @@ double GetCopointDistance(const QORPolyOverlayPoint* point);
 double GetCosegmentSquareLength(const QORPolyCosegment* side);
 /// Returns +1 when the side runs as its bar does, -1 when it runs against it, and 0 when it has no length
 /// there or lies on no bar.
-int CompareCosegmentAlongBar(const QORPolyCosegment* side);
+int CompareCosegmentAlongBar(const QORPolyCosegment* side);  // spare
 
 }  // namespace PolyOverlay

@@ -30,7 +30,8 @@ class SegmentFilter : public SegmentChainVisitor {
 };
 
 /// Both return S_FALSE unless the walk fails.
-HRESULT BuildCurvesFromSegments(std::span<QORPolyOverlaySegment* const> segments, SegmentFilter& sink);
+HRESULT BuildCurvesFromSegments(std::span<QORPolyOverlaySegment* const> segments,
+                                SegmentFilter& sink);  // spare
 HRESULT BuildCurvesFromOverlay(const QORPolyBodyOverlay& overlay, SegmentFilter& sink);
 
 /// Appends the curves along the segments that the predicate accepts, and returns the code of the walk.
@@ -56,6 +57,6 @@ struct CurveSegmentWalk {
 /// Appends the shortest chain of segments between two points, as its points with both ends. E_FAIL when there
 /// is none.
 HRESULT GetShortestPathBetweenPoints(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to,
-                                     std::vector<QORPolyOverlayPoint*>& path);
+                                     std::vector<QORPolyOverlayPoint*>& path);  // spare
 
 }  // namespace PolyOverlay

@@ -60,10 +60,11 @@ bool IsVertexOfElement(const QORPolyOverlayElement* a, const QORPolyOverlayEleme
 
 /// Orders two triples of weights on an element (-1, 0, 1): on a bar by the second weight, on a triangle by
 /// the third and then the second.
-int CompareCoordinatesOnElement(const QORPolyOverlayElement* element, const double p[3], const double q[3]);
+int CompareCoordinatesOnElement(const QORPolyOverlayElement* element, const double p[3],
+                                const double q[3]);  // spare
 /// Returns the place of `side` in the list from `head`, counted from 1. That is the length of the list plus 1
 /// for a side that is not in it, and the length for null.
-int GetPositionInList(const QORPolyOverlayCoelement* head, const QORPolyOverlayCoelement* side);
+int GetPositionInList(const QORPolyOverlayCoelement* head, const QORPolyOverlayCoelement* side);  // spare
 
 /// Empties both sets, then fills them with all tips that chains of points between tips join to `tip`, breadth
 /// first, and with the points on these tips.

@@ -26,13 +26,13 @@ HRESULT GetTrianglePermanentRefKeys(const QORPolyOverlayFace* face, int triangle
 HRESULT GetTriangleBarHandles(const QORPolyBodyOverlay& overlay, const Triangle& triangle, Bar bars[3]);
 HRESULT GetTriangleBarHandles(const QORPolyOverlayFace* face, int triangle, Bar bars[3]);
 HRESULT GetTriangleTipAndBarHandles(const QORPolyBodyOverlay& overlay, const Triangle& triangle, Bar bars[3],
-                                    Tip tips[3]);
+                                    Tip tips[3]);  // spare
 /// For each edge of the triangles that `accept` lets pass, adds the reference of its permanent cluster.
 HRESULT CollectTrianglesReferenceBars(const QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
                                       KeySet<Bar>& bars, Poly::FunctionRef<bool(const Bar&)> accept);
 /// Replaces the contents of `triangles` by the face's triangles around one of its vertices.
 void GetTriangleKeysAroundVertex(const QORPolyOverlayFace* face, int vertex,
-                                 std::vector<Triangle>& triangles);
+                                 std::vector<Triangle>& triangles);  // spare
 
 QORPolyOverlayTriangle* GetOrCreateTriangle(QORPolyBodyOverlay& overlay, const Triangle& triangle);
 
@@ -44,7 +44,7 @@ HRESULT GetTipPosition(const QORPolyBodyOverlay& overlay, const Tip& tip, QORMat
 
 HRESULT GetBarPositions(const QORPolyBodyOverlay& overlay, const Bar& bar, QORMathPoint& first,
                         QORMathPoint& second);
-double GetBarSquareLength(const QORPolyBodyOverlay& overlay, const Bar& bar);
+double GetBarSquareLength(const QORPolyBodyOverlay& overlay, const Bar& bar);  // spare
 
 HRESULT GetTriangleVerticesAndPositions(const QORPolyBodyOverlay& overlay, const Triangle& triangle,
                                         int vertices[3], QORMathPoint positions[3]);

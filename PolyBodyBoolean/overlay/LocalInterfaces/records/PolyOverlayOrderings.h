@@ -9,7 +9,7 @@
 namespace PolyOverlay {
 
 /// By id. False when either is null.
-bool CellLess(const QORPolyOverlayCell* a, const QORPolyOverlayCell* b);
+bool CellLess(const QORPolyOverlayCell* a, const QORPolyOverlayCell* b);  // spare
 bool ElementLess(const QORPolyOverlayElement* a, const QORPolyOverlayElement* b);
 
 /// True if both contacts lie on the same two elements, in either order.

@@ -13,7 +13,7 @@ void FindTriangleTips(const QORPolyOverlayTriangle* triangle, QORPolyOverlayTip*
 void GetOrCreateTriangleTips(const QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* tips[3]);
 /// Writes the two corners that follow `tip`, in the triangle's order; corners 0 and 1 when `tip` is none.
 HRESULT GetOtherTriangleTips(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayTip* tip,
-                             QORPolyOverlayTip*& a, QORPolyOverlayTip*& b);
+                             QORPolyOverlayTip*& a, QORPolyOverlayTip*& b);  // spare
 
 QORPolyOverlayBar* FindTriangleBar(const QORPolyOverlayTriangle* triangle, int edge);
 QORPolyOverlayBar* GetOrCreateTriangleBar(const QORPolyOverlayTriangle* triangle, int edge);
@@ -23,7 +23,7 @@ QORPolyOverlayBar* FindTriangleBarAndOrientation(const QORPolyOverlayTriangle* t
 /// Finds the bar opposite to a corner. `u` and `w`, the weights of the two following corners, become those of
 /// the bar's first and second end, and sum to 1.
 QORPolyOverlayBar* GetOppositeBarAndParameters(const QORPolyOverlayTriangle* triangle, int corner, double& u,
-                                               double& w);
+                                               double& w);  // spare
 
 /// Returns the bar that the two triangles share, which is created when it has no record; null when they share
 /// none.
@@ -46,7 +46,7 @@ double GetTriangleArea(const QORPolyOverlayFace* face, int triangle);
 double GetTriangleArea(const QORPolyOverlayTriangle* triangle);
 double GetPointTriangleSquareDistance(const QORMathPoint& point, const QORPolyOverlayTriangle* triangle,
                                       QORMathPoint& closest);
-double GetTrianglesSquareDistance(const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b);
+double GetTrianglesSquareDistance(const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b);  // spare
 /// Returns the squared cosine of the smallest angle: 0.25 for an equilateral triangle, near 1 for a needle,
 /// and 1 when the squared length of an edge is below `threshold`.
 double GetTriangleMaxSquaredCosine(const QORMathPoint& p0, const QORMathPoint& p1, const QORMathPoint& p2,

@@ -13,7 +13,7 @@ namespace PolyOverlay {
 // edge owns the bars along it. Keys and records always name the owner.
 
 /// Returns the body cell that owns a vertex of a cell, and writes the vertex's number there.
-QORPolyCell* GetBodyCellOfVertex(const QORPolyOverlayCell* cell, int vertex, int& number);
+QORPolyCell* GetBodyCellOfVertex(const QORPolyOverlayCell* cell, int vertex, int& number);  // spare
 /// Returns the overlay cell that owns a vertex of a cell, and renumbers the vertex for it.
 QORPolyOverlayCell* GetOverlayCellOfVertex(const QORPolyOverlayCell* cell, int& vertex);
 
@@ -21,7 +21,8 @@ QORPolyOverlayCell* GetOverlayCellOfVertex(const QORPolyOverlayCell* cell, int& 
 /// written when the bar lies inside the face.
 QORPolyOverlayEdge* FindEdgeOfBar(const QORPolyOverlayFace* face, int a, int b, int& edgeA, int& edgeB);
 /// Returns the body cell that owns the bar (a, b) of a cell, and writes the two numbers there.
-QORPolyCell* GetBodyCellOfBar(const QORPolyOverlayCell* cell, int a, int b, int& ownerA, int& ownerB);
+QORPolyCell* GetBodyCellOfBar(const QORPolyOverlayCell* cell, int a, int b, int& ownerA,
+                              int& ownerB);  // spare
 /// Returns the overlay cell that owns the bar (a, b) of a cell, and renumbers both vertices for it.
 QORPolyOverlayCell* GetOverlayCellOfBar(const QORPolyOverlayCell* cell, int& a, int& b);
 Bar GetBarKeyOfCell(const QORPolyOverlayCell* cell, int a, int b);
@@ -47,7 +48,7 @@ bool IsSubCellOf(const QORPolyOverlayCell* a, const QORPolyOverlayCell* b);
 int CountCommonEdgeCells(const QORPolyOverlayVertex* a, const QORPolyOverlayVertex* b);
 
 /// Returns the largest sag of the cells with these ids, -1 when none has one.
-double GetMaxSagOfCells(const QORPolyBodyOverlay& overlay, const KeySet<unsigned>& cellIds);
+double GetMaxSagOfCells(const QORPolyBodyOverlay& overlay, const KeySet<unsigned>& cellIds);  // spare
 /// Returns 3 if an operand has volumes, else 2 if one has free faces, 1 for free edges, and 0 otherwise.
 int GetMaxOperandDimension(const QORPolyBodyOverlay& overlay);
 bool HasOperandWithVolumeList(const QORPolyBodyOverlay& overlay);

@@ -20,14 +20,14 @@ using EdgeAction = Poly::FunctionRef<HRESULT(QORPolyOverlayEdge*)>;
 /// The cells of all operands, operand after operand.
 HRESULT ForEachFace(const QORPolyBodyOverlay& overlay, FaceFilter filter, FaceAction action);
 HRESULT ForEachFaceAll(const QORPolyBodyOverlay& overlay, FaceAction action);
-HRESULT ForEachEdgeAll(const QORPolyBodyOverlay& overlay, EdgeAction action);
+HRESULT ForEachEdgeAll(const QORPolyBodyOverlay& overlay, EdgeAction action);  // spare
 /// These two visit the cells that are there at the beginning: the action may delete its own and add others.
-HRESULT ForEachOperandFace(const QORPolyOverlayOperand* operand, FaceAction action);
+HRESULT ForEachOperandFace(const QORPolyOverlayOperand* operand, FaceAction action);  // spare
 HRESULT ForEachOperandEdgeCell(const QORPolyOverlayOperand* operand, EdgeAction action);
 /// The faces around an edge, each once.
-HRESULT ForEachEdgeFace(QORPolyOverlayEdge* edge, FaceFilter filter, FaceAction action);
+HRESULT ForEachEdgeFace(QORPolyOverlayEdge* edge, FaceFilter filter, FaceAction action);  // spare
 /// The edges at a vertex, each once.
-HRESULT ForEachVertexEdgeCell(QORPolyOverlayVertex* vertex, EdgeFilter filter, EdgeAction action);
+HRESULT ForEachVertexEdgeCell(QORPolyOverlayVertex* vertex, EdgeFilter filter, EdgeAction action);  // spare
 
 /// The face cells of all operands, operand after operand.
 class OperandFaceIterator : public Walk<QORPolyOverlayFace*, 16> {

@@ -32,7 +32,7 @@ QORPolyOverlaySegment* GetConformalSegment(QORPolyOverlaySegment* segment);
 /// Writes the representative segment of the bar (a, b) of a cell and the representative points of its ends,
 /// making what is missing. All are null when the bar has no record.
 void GetConformalSegmentOfBar(QORPolyOverlayCell* cell, int a, int b, QORPolyOverlaySegment*& segment,
-                              QORPolyOverlayPoint*& begin, QORPolyOverlayPoint*& end);
+                              QORPolyOverlayPoint*& begin, QORPolyOverlayPoint*& end);  // spare
 
 /// Returns true if a is b, or if b is a tip and one point joins them.
 bool AreTipsCoincident(const QORPolyOverlayTip* a, const QORPolyOverlayElement* b);
@@ -44,21 +44,22 @@ QORPolyOverlayBar* GetOtherBarAtTip(QORPolyOverlayTip* tip, QORPolyOverlayBar* b
                                     Poly::FunctionRef<bool(QORPolyOverlayBar*)> barFilter = {});
 
 /// Write the smallest of a triangle and those that a patch joins to it.
-HRESULT GetMinContactTriangleKey(const QORPolyBodyOverlay& overlay, const Triangle& key, Triangle& smallest);
+HRESULT GetMinContactTriangleKey(const QORPolyBodyOverlay& overlay, const Triangle& key,
+                                 Triangle& smallest);  // spare
 HRESULT GetMinContactTriangle(QORPolyOverlayFace* face, int triangle, QORPolyOverlayFace*& smallestFace,
                               int& smallestTriangle);
 
 /// Returns the number in a face of the tip under a side of a point; 0 if it lies on no tip of that face.
-int GetCopointVertexInFace(const QORPolyCopoint* copoint, QORPolyOverlayFace* face);
+int GetCopointVertexInFace(const QORPolyCopoint* copoint, QORPolyOverlayFace* face);  // spare
 /// Returns true if the tip is the representative of a corner of the triangle.
-bool IsTriangleCornerTip(const QORPolyOverlayTip* tip, QORPolyOverlayTriangle* triangle);
+bool IsTriangleCornerTip(const QORPolyOverlayTip* tip, QORPolyOverlayTriangle* triangle);  // spare
 /// Return true if a member of the tip's cluster is the vertex at which the edge starts (ends).
 bool IsTipAtEdgeStart(QORPolyOverlayEdge* edge, QORPolyOverlayTip* tip);
 bool IsTipAtEdgeEnd(QORPolyOverlayEdge* edge, QORPolyOverlayTip* tip);
 /// Returns true if the cells of an element and of all that its points and segments touch are exactly `cells`.
 /// `touched` is filled with those that were met.
 bool HasExactContactCells(const QORPolyOverlayElement* element, const KeySet<QORPolyOverlayCell*>& cells,
-                          KeySet<QORPolyOverlayCell*>& touched);
+                          KeySet<QORPolyOverlayCell*>& touched);  // spare
 
 /// Chooses triangles by face and number. An empty one accepts all.
 using FaceTriangleFilter = Poly::FunctionRef<bool(QORPolyOverlayFace*, int)>;
@@ -69,6 +70,6 @@ HRESULT CollectTrianglesAroundFaceBar(QORPolyOverlayFace* face, int a, int b, Fa
                                       std::vector<OrientedTriangle>& triangles);
 /// Fills the list with the accepted triangles of a `CoTipIterator`, making their records.
 HRESULT CollectTrianglesAroundTip(QORPolyOverlayTip* tip, FaceTriangleFilter filter,
-                                  std::vector<QORPolyOverlayTriangle*>& triangles);
+                                  std::vector<QORPolyOverlayTriangle*>& triangles);  // spare
 
 }  // namespace PolyOverlay

@@ -19,7 +19,7 @@ QORPolyOverlaySegment* FindLinkingContact(const QORPolyOverlayElement* a, const 
 /// The same for patches between two triangles.
 QORPolyOverlayPatch* FindLinkingPatch(const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b);
 /// Returns true if a segment runs between the two points.
-bool AreNeighbourPoints(const QORPolyOverlayPoint* p, const QORPolyOverlayPoint* q);
+bool AreNeighbourPoints(const QORPolyOverlayPoint* p, const QORPolyOverlayPoint* q);  // spare
 
 /// Returns the support of a side if it is a tip (a bar, a triangle), else null; also for a null side.
 QORPolyOverlayTip* GetTipOfSide(const QORPolyOverlayCoelement* side);
@@ -30,7 +30,7 @@ std::array<QORPolyOverlayTip*, 2> GetTipsOfPoint(const QORPolyOverlayPoint* poin
 /// Returns true if the side of a segment has a support and both its ends lie on tips.
 bool IsTipToTipCosegment(const QORPolyCosegment* side);
 /// Returns true if a bar of some face joins the tips under the first sides of two points.
-bool ArePointTipsJoined(const QORPolyOverlayPoint* p, const QORPolyOverlayPoint* q);
+bool ArePointTipsJoined(const QORPolyOverlayPoint* p, const QORPolyOverlayPoint* q);  // spare
 
 /// Returns +1 if the two bars of a segment between tips run the same way, -1 if they run against each other,
 /// and 0 for any other segment.
@@ -44,7 +44,8 @@ int GetBarOrientationInTriangle(QORPolyOverlayFace* face, int triangle, const QO
 /// Returns the only segment of a patch's border that has no side on a tip; null if there are none or several.
 QORPolyOverlaySegment* GetSingleNonTipSegmentOfPatch(const QORPolyOverlayPatch* patch);
 /// Returns the side of a segment that belongs to an element or to its border, or null.
-QORPolyCosegment* GetContactSideOfElement(QORPolyOverlayElement* element, QORPolyOverlaySegment* segment);
+QORPolyCosegment* GetContactSideOfElement(QORPolyOverlayElement* element,
+                                          QORPolyOverlaySegment* segment);  // spare
 /// Returns the side of a segment that lies on or under `element`, or null when that cannot be told.
 /// `explicitElement` is its explicit counterpart and `explicitOther` that of the element on the other side.
 QORPolyCosegment* FindSideOnElement(QORPolyOverlayElement* element, QORPolyOverlayElement* explicitElement,
@@ -59,7 +60,8 @@ int GetSideIndexOfElement(const QORPolyOverlayPoint* point, QORPolyOverlayElemen
 enum KeyMarking : int { RemoveKeys = -1, FindKeys = 0, InsertKeys = 1 };
 /// Inserts, removes or looks up the keys of the triangles around the support of a side. Returns S_FALSE when
 /// no key was inserted, removed or found.
-HRESULT MarkFaceTrianglesOfElement(const QORPolyOverlayCoelement* side, KeySet<Triangle>& keys, int mode);
+HRESULT MarkFaceTrianglesOfElement(const QORPolyOverlayCoelement* side, KeySet<Triangle>& keys,
+                                   int mode);  // spare
 
 /// Adds every tip that a chain of points between tips joins to a tip of the set; with an operand, the chain
 /// stays on that operand.

@@ -15,7 +15,7 @@ bool IsSameOrSubElement(const QORPolyOverlayElement* a, const QORPolyOverlayElem
 /// Returns true if a bar of some face joins two tips.
 bool AreTipsJoinedInCommonFace(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b);
 /// Returns true if fewer than two triangles of their operand have the two tips as a side.
-bool HasFewerThanTwoFaceSides(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b);
+bool HasFewerThanTwoFaceSides(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b);  // spare
 /// Returns true if fewer than two triangles in play lie around a bar and those that coincide with it.
 bool HasFewerThanTwoUnkeptTrianglesAround(const QORPolyBodyOverlay& overlay, const Bar& key);
 /// Returns true if the operand is not manifold along the bar.

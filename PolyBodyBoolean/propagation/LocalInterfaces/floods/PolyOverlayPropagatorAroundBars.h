@@ -84,7 +84,7 @@ HRESULT PushFirstCrossedTriangle(const PropagatorAroundBars::PropagationParamete
                                  PropagationFront& front);
 /// Enters the accepted triangle if there is just one.
 HRESULT PushSingleCrossedTriangle(const PropagatorAroundBars::PropagationParameters& parameters,
-                                  PropagationFront& front);
+                                  PropagationFront& front);  // spare
 
 /// Floods from every triangle that the two filters accept and that no flood before it has reached. Every
 /// pointer may be null: filters then accept all, and all accepted triangles are entered. With `wholeFaces` an

@@ -34,9 +34,9 @@ class QORPolyOverlayGraph : public QORPolyBarGraph {
   QORPolyBodyOverlay& GetOverlay() const { return _overlay; }
 
   /// The point must not have a node yet.
-  HRESULT AddPointNode(QORPolyOverlayPoint* point, int& node);
+  HRESULT AddPointNode(QORPolyOverlayPoint* point, int& node);  // spare
   /// E_FAIL unless both ends of the segment have a node.
-  HRESULT AddSegmentBar(QORPolyOverlaySegment* segment, int& bar);
+  HRESULT AddSegmentBar(QORPolyOverlaySegment* segment, int& bar);  // spare
 
   /// Null for a node or bar that was made without one.
   QORPolyOverlayPoint* GetPoint(int node) const;
@@ -47,7 +47,7 @@ class QORPolyOverlayGraph : public QORPolyBarGraph {
   /// Appends each closed run of linked bars as a list of segments, which starts with that of its lowest bar.
   /// The segments of open runs go into `open`, when that is given.
   HRESULT GetClosedSegmentCycles(std::vector<std::vector<QORPolyOverlaySegment*>>& cycles,
-                                 Poly::Set<QORPolyOverlaySegment*>* open = nullptr) const;
+                                 Poly::Set<QORPolyOverlaySegment*>* open = nullptr) const;  // spare
 
  private:
   class Observer;
@@ -64,6 +64,6 @@ namespace PolyOverlay {
 /// Links the bars at every node that has exactly two, and leaves the other nodes to the solver; null stands
 /// for the default one.
 HRESULT LinkBarsAtNodes(QORPolyOverlayGraph& graph,
-                        QORPolyOverlayGraph::LinkAmbiguitiesSolver* solver = nullptr);
+                        QORPolyOverlayGraph::LinkAmbiguitiesSolver* solver = nullptr);  // spare
 
 }  // namespace PolyOverlay

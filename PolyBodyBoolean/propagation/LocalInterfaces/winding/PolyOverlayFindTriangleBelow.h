@@ -39,7 +39,7 @@ class FindTriangleBelow {
   /// The same through the tree of triangles, for an overlay without exact points.
   HRESULT FindSeedVertexAndTriangleBelow(const QORPolyOverlayTriangleKDTree& tree, QORPolyOverlayFace*& face,
                                          int& triangle, int& seedVertex, QORPolyOverlayFace*& faceBelow,
-                                         int& triangleBelow, int& orientationBelow) const;
+                                         int& triangleBelow, int& orientationBelow) const;  // spare
 
   static constexpr double NoFloor = -std::numeric_limits<double>::infinity();
   /// Both write at least those accepted triangles that the ray from the point towards -z meets or touches

@@ -29,6 +29,6 @@ int GetOtherOperandSecondWN(const QORPolyOverlayFace* face, int triangle);
 /// nothing, when the face has nowhere to keep them.
 HRESULT GetTotalWNPair(const QORPolyOverlayFace* face, int triangle, int pair[2]);
 HRESULT GetSecondWNPair(const QORPolyOverlayFace* face, int triangle, int pair[2]);
-HRESULT GetFirstWNPair(const QORPolyOverlayFace* face, int triangle, int pair[2]);
+HRESULT GetFirstWNPair(const QORPolyOverlayFace* face, int triangle, int pair[2]);  // spare
 
 }  // namespace PolyOverlay

@@ -27,7 +27,7 @@ class FaceBuilderTriPropagationObserver : public TrianglePropagator::Observer {
   bool IsCurrentFace(const QORPolyOverlayFace* face, int /*triangle*/) const { return face == _face; }
   /// Enters the triangle across a bar if it is the only accepted one and lies in the current face.
   HRESULT CrossInFace(const PropagatorAroundBars::PropagationParameters& parameters,
-                      PropagationFront& front) const;
+                      PropagationFront& front) const;  // spare
 
  private:
   QORPolyOverlayBodyBuilder* _builder;
@@ -43,6 +43,6 @@ bool IsTriangleFreeOfLinkedTips(const QORPolyOverlayFace* face, int triangle);
 /// its neighbours. With a builder it also adds the face to the result, turned as `value` says, and makes that
 /// value its winding number for the other operand.
 HRESULT PropagateFromWholeFace(QORPolyOverlayFace* face, FaceSet& faces, PropagationFront* front,
-                               QORPolyOverlayBodyBuilder* builder, int value);
+                               QORPolyOverlayBodyBuilder* builder, int value);  // spare
 
 }  // namespace PolyOverlay
