@@ -289,6 +289,39 @@ TEST(ExactBoolean, ChainsThroughFiles) {
     }
 }
 
+/// A file makes the flat faces of a slanted part uneven. Later cuts, and copies that are flush with them,
+/// then get many more corners, which must not add up. Nor may the result cross itself where they are gone.
+TEST(ExactBoolean, UnevenFacesThroughFiles) {
+  const QORMathTransformation turned(0.7, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+  const auto prism = [](int sides, double radius, const QORMathVector& place, double low, double high) {
+    Soup soup = test::Prism(test::RegularPolygon(sides, radius), low, high);
+    for (QORMathPoint& p : soup.points) p = p + place;
+    return soup;
+  };
+  const std::pair<Operation, Soup> steps[] = {
+      {QORPolyBoolean::eBooleanSubtraction, prism(24, 5, {3, 2, 0}, -1, 11)},
+      {QORPolyBoolean::eBooleanSubtraction, test::Box({-12, -8, 6}, {2, 0, 12})},
+      {QORPolyBoolean::eBooleanUnion, prism(60, 20, {7.3, 4.1, 0}, 0, 10)},
+      {QORPolyBoolean::eBooleanSubtraction, prism(24, 3, {12, 9, 0}, -1, 11)},
+      {QORPolyBoolean::eBooleanUnion, prism(60, 20, {-6.1, 5.7, 0}, 0, 10)}};
+  const auto run = [&](auto write) {
+    Soup part = write(test::Moved(prism(60, 20, {}, 0, 10), turned));
+    for (const auto& [operation, tool] : steps) {
+      const Soup result = Combine(operation, part, write(test::Moved(tool, turned)));
+      const Soup cutAlongItself = Combine(QORPolyBoolean::eBooleanNone, result, {});
+      EXPECT_EQ(cutAlongItself.triangles.size(), result.triangles.size());
+      part = write(result);
+    }
+    return part;
+  };
+  const Soup inDoubles = run([](const Soup& soup) { return soup; });
+  for (const int digits : {0, 6}) {
+    const Soup part = run([&](const Soup& soup) { return ThroughFile(soup, digits); });
+    EXPECT_LT(part.triangles.size(), 1.5 * inDoubles.triangles.size()) << digits;
+    EXPECT_NEAR(test::Volume(part), test::Volume(inDoubles), 0.1) << digits;
+  }
+}
+
 /// What a file can tell apart is no fold: solids in one operand that overlap by a little more than their
 /// rounding are cut exactly, as if they were two operands.
 TEST(ExactBoolean, ThinOverlapsWithinAnOperandStayExact) {

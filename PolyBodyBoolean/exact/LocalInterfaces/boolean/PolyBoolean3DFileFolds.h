@@ -1,19 +1,15 @@
 #pragma once
 
-#include <array>
 #include <vector>
 
+#include "PolyBoolean3DFileCoordinates.h"
 #include "PolyThreadMode.h"
 
-class QORMathTransformation;
 class QORPolyMeshArrangement;
 
 namespace Poly::Boolean3D {
 
 struct Boundary;
-
-/// Where each operand stands that was read from a file; null: where the file has it.
-using Positions = std::array<const QORMathTransformation*, 2>;
 
 /// Finds the places where a file has folded an operand, because it holds fewer digits than a double. Returns
 /// for each point of the boundary there how far the next number of that file lies away, and 0 for all others;

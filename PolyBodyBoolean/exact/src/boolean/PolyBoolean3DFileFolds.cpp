@@ -2,16 +2,13 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cfloat>
-#include <charconv>
 #include <cmath>
-#include <optional>
 #include <span>
 
 #include "PolyBoolean3DBoundary.h"
+#include "PolyBoolean3DFileCoordinates.h"
 #include "PolyDisjointSets.h"
 #include "PolyIndexLoops.h"
-#include "QORMathTransformation.h"
 #include "QORPolyMeshArrangement.h"
 
 namespace Poly::Boolean3D {
@@ -20,67 +17,6 @@ namespace {
 
 using MeshArrangement::MeshAccess;
 using MeshArrangement::VertexKey;
-
-/// The operands to which something belongs, as bits.
-enum Owners : int { Nobody = 0, First = 1, Second = 2, Both = 3 };
-
-int OwnersOf(const WindingPair& multiplicity) {
-  return (multiplicity.first != 0 ? First : Nobody) | (multiplicity.second != 0 ? Second : Nobody);
-}
-
-// ---- steps ----
-
-/// Returns the distance from a number to the next one that the same file could hold, or 0 if that file holds
-/// all digits of a double. The number itself may be off by `noise`.
-double StepOf(double x, double noise) {
-  if (std::fabs(x) <= noise) return FLT_TRUE_MIN;
-  if (std::fabs(static_cast<float>(x) - x) <= noise) return std::ldexp(1.0, std::ilogb(x) + 1 - FLT_MANT_DIG);
-  constexpr int FewestDigits = 6, MostDigits = 9;  // what programs write who do not write all of them
-  for (int digits = FewestDigits; digits <= MostDigits; ++digits) {
-    char text[32];
-    const char* const end =
-        std::to_chars(text, text + sizeof text, x, std::chars_format::scientific, digits - 1).ptr;
-    double read = 0;
-    std::from_chars(text, end, read);
-    if (std::fabs(read - x) <= noise) return std::pow(10, std::floor(std::log10(std::fabs(x))) + 1 - digits);
-  }
-  return 0;
-}
-
-double Largest(const QORMathVector& v) { return std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)}); }
-
-/// The coordinates of an operand as they were in its file.
-class FileCoordinates {
- public:
-  explicit FileCoordinates(const QORMathTransformation* position) : _isPlaced(position) {
-    if (!position) return;
-    _isKnown = SUCCEEDED(position->ComputeInverse(_toFile));
-    _stretch = position->GetLargestStretch();
-  }
-
-  /// Returns how far the file may have moved a point, or 0 if it has kept it.
-  double GetStep(const QORMathPoint& point) const {
-    if (!_isKnown) return 0;
-    const QORMathPoint inFile = _isPlaced ? _toFile * point : point;
-    // There and back, a point is rounded about ten times.
-    const double noise =
-        _isPlaced ? 0x1p-49 * (Largest(inFile.ToVector()) + Largest(_toFile.GetVector())) : 0;
-    double largest = 0;
-    for (int axis = 0; axis < 3; ++axis) {
-      const double step = StepOf(inFile[axis], noise);
-      if (step == 0) return 0;
-      largest = std::max(largest, step);
-    }
-    return largest * _stretch;
-  }
-
- private:
-  bool _isPlaced, _isKnown = true;
-  QORMathTransformation _toFile;
-  double _stretch = 1;
-};
-
-// ---- crossings ----
 
 /// An edge or a triangle of the input.
 struct Element {
@@ -152,9 +88,8 @@ class Crossings {
         if (step == 0) return {};
         crossing.step = std::max(crossing.step, step);
       }
-    constexpr double MostSteps = 2;  // rounding moves two points by up to the root of 3 against each other
     const auto isShallow = [&](const Element& a, const Element& b) {
-      return DepthOf(a, b) <= MostSteps * crossing.step;
+      return DepthOf(a, b) <= FileCoordinates::MostSteps * crossing.step;
     };
     crossing.isDeep = !isShallow(elements[0], elements[1]) &&
                       (elements.size() < 3 ||
@@ -247,16 +182,7 @@ std::vector<double> FindFileFolds(const Boundary& boundary, const std::vector<in
   for (std::size_t i = 0; i < roles.size(); ++i)
     if (const int group = joined.Find(static_cast<int>(i)); !hasFold[group] || hasOwnShape[group])
       steps[i] = 0;
-
-  // The input points next to a fold are as coarse.
-  std::vector<double> folds = steps;
-  for (int t : near) {
-    const auto [a, b, c] = boundary.triangles[t].corners;
-    const double step = std::max({steps[a], steps[b], steps[c]});
-    for (int corner : {a, b, c})
-      if (arrangement.IsInputPoint(boundary.origins[corner])) folds[corner] = std::max(folds[corner], step);
-  }
-  return folds;
+  return steps;
 }
 
 }  // namespace Poly::Boolean3D

@@ -7,7 +7,9 @@
 #include <utility>
 
 #include "PolyBoolean3DCornerLists.h"
+#include "PolyBoolean3DCrossingGuard.h"
 #include "PolyBoolean3DFileFolds.h"
+#include "PolyBoolean3DUnevenFaces.h"
 #include "PolyDisjointSets.h"
 #include "PolyIndexLoops.h"
 #include "QORPolyExactArithmetic.h"
@@ -61,6 +63,11 @@ struct Ring {
   std::optional<double> leastHeight;  ///< of its triangles, once somebody has asked
 };
 
+/// The numbers in the whole surface of what is numbered for the simplifier alone.
+struct ToWhole {
+  const std::vector<int>&points, &triangles;
+};
+
 /// Works on triangles that are numbered for it alone.
 class Simplifier {
  public:
@@ -81,6 +88,46 @@ class Simplifier {
     RemoveFlatPoints();
     if (FlipThinTriangles()) RemoveFlatPoints();
     return _joinedShells;
+  }
+
+  /// Takes out points that are only there because files have made flat faces uneven. `steps`: for each point
+  /// how far the file may have moved it, or 0 if it is to stay. Nothing comes to cross anything by that.
+  /// `toWhole` gives points and triangles their numbers in the whole surface, which the guard knows.
+  void RemoveUnevenPoints(const std::vector<double>& steps, const ToWhole& toWhole, CrossingGuard& guard) {
+    std::vector<int> waiting;
+    for (int i = 0; i < static_cast<int>(steps.size()); ++i) {
+      if (steps[i] == 0) continue;
+      _points[i].slack = std::max(_points[i].slack, steps[i]);
+      _points[i].rounded = {1, 1, 1};
+      waiting.push_back(i);
+    }
+    std::vector<char> isWaiting(_points.size());
+    for (int point : waiting) isWaiting[point] = true;
+    std::vector<CrossingGuard::Move> moves, tried;
+    for (std::size_t i = 0; i < waiting.size(); ++i) {
+      const int point = waiting[i];
+      isWaiting[point] = false;
+      Ring ring;
+      if (!FindRing(point, ring) || !SortRing(ring)) continue;
+      const int target = FindNearestTarget(point, ring, [&](int end) {
+        tried.clear();
+        for (int k = 0; k < ring.size; ++k) {
+          const int t = ring[k].triangle;
+          CrossingGuard::Corners corners = _triangles[t].corners;
+          for (int& corner : corners) corner = toWhole.points[corner == point ? end : corner];
+          tried.push_back({toWhole.triangles[t], corners});
+        }
+        if (guard.WouldCross(tried)) return false;
+        moves.swap(tried);
+        return true;
+      });
+      if (target < 0) continue;
+      guard.Apply(moves);
+      Collapse(point, target);
+      for (int k = 0; k < ring.size; ++k)
+        if (const int end = ring[k].end; steps[end] > 0 && !std::exchange(isWaiting[end], true))
+          waiting.push_back(end);
+    }
   }
 
  private:
@@ -248,6 +295,7 @@ class Simplifier {
   /// Puts the spokes in their turn. Returns false unless they form one closed fan of one shell, with no
   /// neighbour twice.
   bool SortRing(Ring& ring) const {
+    if (ring.size < 3) return false;
     Spoke *const first = ring.spokes, *const last = first + ring.size;
     for (Spoke* spoke = first; spoke < last; ++spoke) {
       const auto follows = [end = spoke->nextEnd](const Spoke& other) { return other.end == end; };
@@ -259,15 +307,22 @@ class Simplifier {
     return true;
   }
 
-  /// Returns a neighbour onto which a point can move without a change of shape, or -1.
-  int FindTarget(int point, Ring& ring) const {
-    if (!_points[point].mayGo || _corners.Count(point) > Ring::Capacity) return -1;
+  /// Returns false if the point stays in any case.
+  bool FindRing(int point, Ring& ring) const {
+    if (!_points[point].mayGo || _corners.Count(point) > Ring::Capacity) return false;
     _corners.ForEachAt(point, [&](int corner) {
       ring.spokes[ring.size++] = {_corners.PointAt(CornerLists::Next(corner)),
                                   _corners.PointAt(CornerLists::Previous(corner)), corner / 3};
     });
-    const bool isSheet = ring.size >= 3 && SortRing(ring);
-    if (const int target = isSheet ? FindNearestTarget(point, ring) : -1; target >= 0) return target;
+    return true;
+  }
+
+  /// Returns a neighbour onto which a point can move without a change of shape, or -1.
+  int FindTarget(int point, Ring& ring) const {
+    if (!FindRing(point, ring)) return -1;
+    const bool isSheet = SortRing(ring);
+    const auto any = [](int) { return true; };
+    if (const int target = isSheet ? FindNearestTarget(point, ring, any) : -1; target >= 0) return target;
     const std::optional<double> folded = FoldedArea(point, ring);
     return folded || !isSheet ? FindTargetOfLeastArea(point, ring, folded) : -1;
   }
@@ -335,8 +390,9 @@ class Simplifier {
   }
 
   /// Finds where a point inside one sheet can go, whose ring is sorted: the nearest neighbour that changes no
-  /// shape, or -1.
-  int FindNearestTarget(int point, Ring& ring) const {
+  /// shape and which `accept` takes, or -1.
+  template <class Accept>
+  int FindNearestTarget(int point, Ring& ring, const Accept& accept) const {
     int best = -1;
     double nearest = HUGE_VAL;
     for (int i = 0; i < ring.size; ++i) {
@@ -346,7 +402,7 @@ class Simplifier {
         isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
       // Two needles could still open into the two sides of a fin.
       if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0 &&
-          KeepsFaces(point, ring[i].end, ring))
+          KeepsFaces(point, ring[i].end, ring) && accept(ring[i].end))
         best = ring[i].end, nearest = distance;
     }
     return best;
@@ -404,7 +460,7 @@ class Simplifier {
   }
 
   const QORPolyExactArithmetic _arithmetic{QORPolyExactArithmetic::Floating};
-  const std::vector<Point> _points;
+  std::vector<Point> _points;
   std::vector<Boundary::Triangle>& _triangles;
   std::vector<QORMathVector> _directions;
   std::vector<int> _faces;
@@ -455,14 +511,31 @@ std::vector<int> FindNearTriangles(const Boundary& boundary, const QORPolyMeshAr
   return near;
 }
 
-/// Describes the points with these numbers in the boundary. `folds`: see `FindFileFolds`.
-std::vector<Point> DescribePoints(const std::vector<int>& numbers, const std::vector<int>& touches,
-                                  const std::vector<double>& folds, const Boundary& boundary,
-                                  const QORPolyMeshArrangement& arrangement, ThreadMode mode) {
+/// Returns the power of 2 that brings the points with these numbers near 1.
+double ScaleOf(const std::vector<int>& numbers, const Boundary& boundary) {
   double largest = 0x1p-1000;
   for (int number : numbers) largest = std::max(largest, Largest(boundary.points[number] - QORMathPoint()));
-  const double scale = std::ldexp(1.0, -std::ilogb(largest));
+  return std::ldexp(1.0, -std::ilogb(largest));
+}
 
+/// Makes input points as coarse as new points next to them.
+void SpreadToInputPoints(std::vector<double>& steps, const Boundary& boundary, const std::vector<int>& near,
+                         const QORPolyMeshArrangement& arrangement) {
+  const std::vector<double> before = steps;
+  for (int t : near) {
+    if (before.empty()) return;
+    const auto [a, b, c] = boundary.triangles[t].corners;
+    const double step = std::max({before[a], before[b], before[c]});
+    for (int corner : {a, b, c})
+      if (arrangement.IsInputPoint(boundary.origins[corner])) steps[corner] = std::max(steps[corner], step);
+  }
+}
+
+/// Describes the points with these numbers in the boundary. `folds`: see `FindFileFolds`.
+std::vector<Point> DescribePoints(const std::vector<int>& numbers, double scale,
+                                  const std::vector<int>& touches, const std::vector<double>& folds,
+                                  const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
+                                  ThreadMode mode) {
   std::vector<Point> points(numbers.size());
   ForEachIndex(numbers.size(), mode, [&](int i) {
     Point& point = points[i];
@@ -490,8 +563,11 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
   std::vector<int> touches(boundary.points.size());
   const std::vector<int> near = FindNearTriangles(boundary, arrangement, mode, touches);
   const std::vector<int> numbers = Select(touches.size(), mode, [&](int i) { return touches[i] != 0; });
-  const std::vector<double> folds = FindFileFolds(boundary, near, arrangement, positions, mode);
-  std::vector<Point> points = DescribePoints(numbers, touches, folds, boundary, arrangement, mode);
+  std::vector<double> folds = FindFileFolds(boundary, near, arrangement, positions, mode);
+  const bool hasFolds = std::ranges::any_of(folds, [](double step) { return step > 0; });
+  SpreadToInputPoints(folds, boundary, near, arrangement);
+  const double scale = ScaleOf(numbers, boundary);
+  std::vector<Point> points = DescribePoints(numbers, scale, touches, folds, boundary, arrangement, mode);
 
   std::vector<int> places = std::move(touches);
   ForEachIndex(numbers.size(), mode, [&](int i) { places[numbers[i]] = i; });
@@ -505,12 +581,25 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
     directions[i] = DirectionOf(triangles[i], arrangement);
     if (!faces.empty()) faces[i] = facesOfInput[arrangement.GetPiece(triangles[i].piece).origin];
   });
-  const auto joinedShells =
-      Simplifier(std::move(points), triangles, std::move(directions), std::move(faces), mode).Run();
-  ForEachIndex(near.size(), mode, [&](int i) {
-    for (int& corner : triangles[i].corners) corner = numbers[corner];
-    boundary.triangles[near[i]] = triangles[i];
-  });
+  Simplifier simplifier(std::move(points), triangles, std::move(directions), std::move(faces), mode);
+  const auto joinedShells = simplifier.Run();
+  const auto storeCorners = [&] {
+    ForEachIndex(near.size(), mode, [&](int i) {
+      boundary.triangles[near[i]] = triangles[i];
+      for (int& corner : boundary.triangles[near[i]].corners) corner = numbers[corner];
+    });
+  };
+  storeCorners();
+
+  std::vector<double> uneven = FindUnevenPoints(boundary, arrangement, positions, hasFolds, mode);
+  SpreadToInputPoints(uneven, boundary, near, arrangement);
+  if (!uneven.empty()) {
+    std::vector<double> steps(numbers.size());
+    for (std::size_t i = 0; i < steps.size(); ++i) steps[i] = uneven[numbers[i]] * scale;
+    CrossingGuard guard(boundary);
+    simplifier.RemoveUnevenPoints(steps, {numbers, near}, guard);
+    storeCorners();
+  }
   JoinShells(boundary, joinedShells);
 }
 
