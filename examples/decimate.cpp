@@ -17,7 +17,9 @@ constexpr char Help[] = R"(decimate MESH RESULT [SHARE] [--deviation LENGTH]
 
 Leaves fewer triangles for the same shape: as many as a SHARE of them, above 0 and at most 1, or as
 few as a deviation of the surface allows, a LENGTH above 0 in the unit of the file. With both,
-whichever is reached first ends it.)";
+whichever is reached first ends it.
+
+Walls that are thinner than the surface moves may come to cross each other: selfcheck tells.)";
 
 constexpr double AnyDeviation = QORMathInfinite;
 
