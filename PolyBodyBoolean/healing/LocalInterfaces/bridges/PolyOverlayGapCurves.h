@@ -14,8 +14,6 @@
 #include "QORPolyPointMeshDistance.h"
 #include "QORPolyPointMeshDistanceAccelerator.h"
 
-class QORPolyOverlayTriangleKDTree;
-
 // Closed curves along which two sheets of an overlay face each other, and the triangles beside them.
 namespace PolyOverlay {
 
@@ -69,9 +67,9 @@ double getShareOfBorder(const QORPolyBodyOverlay& overlay, const Region& region,
 
 double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region);
 /// How far the middle of a triangle of one region lies from the other region at most, but no more than the
-/// radius. The tree has to hold all triangles.
-double triangleSetHausdorffDistance(const Region& a, const Region& b,
-                                    const QORPolyOverlayTriangleKDTree& tree, double radius);
+/// radius.
+double triangleSetHausdorffDistance(const QORPolyBodyOverlay& overlay, const Region& a, const Region& b,
+                                    double radius);
 inline bool containsFirstElement(const Region& a, const Region& b) {
   return !a.empty() && b.contains(*a.begin());
 }

@@ -69,8 +69,7 @@ HRESULT orientCurve(const QORPolyBodyOverlay& overlay, const GapCurve& curve, co
         return S_OK;
       }
       if (sides[0][i].empty() || sides[1][j].empty()) continue;
-      if (const double distance =
-              triangleSetHausdorffDistance(sides[0][i], sides[1][j], *GetTriangleKDTree(overlay), best);
+      if (const double distance = triangleSetHausdorffDistance(overlay, sides[0][i], sides[1][j], best);
           distance < best) {
         best = distance;
         ways = {i, j};

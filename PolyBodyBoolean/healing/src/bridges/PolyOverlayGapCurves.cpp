@@ -1,9 +1,7 @@
 #include "PolyOverlayGapCurves.h"
 
 #include <algorithm>
-#include <cmath>
 #include <deque>
-#include <limits>
 
 #include "PolyOverlayContactTriangleRefiner.h"
 #include "PolyOverlayElementLookups.h"
@@ -12,7 +10,6 @@
 #include "PolyOverlayTriangleQueries.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyMeshImpl.h"
-#include "QORPolyOverlayTriangleKDTree.h"
 
 namespace PolyOverlay {
 
@@ -30,25 +27,18 @@ std::array<QORMathPoint, 3> GetPositions(const QORPolyBodyOverlay& overlay, cons
   return positions;
 }
 
-double triangleSetDirectedDistance(const Region& from, const Region& to,
-                                   const QORPolyOverlayTriangleKDTree& tree, double radius) {
-  QORPolyBodyOverlay& overlay = tree.GetOverlay();
-  double farthest = 0;  // squared
+double triangleSetDirectedDistance(const QORPolyBodyOverlay& overlay, const Region& from, const Region& to,
+                                   double radius) {
+  const MeshDistanceQuery surface(overlay, to, radius);
+  double farthest = 0;
   for (const Triangle& triangle : from) {
     const auto corners = GetPositions(overlay, triangle);
     const QORMathPoint middle = corners[0] + ((corners[1] - corners[0]) + (corners[2] - corners[0])) / 3;
-    KeySet<Triangle> near;
-    tree.GetElementsInRange(corners.data(), radius, near);
-    double nearest = std::numeric_limits<double>::max();
-    QORMathPoint closest;
-    for (const Triangle& other : near)
-      if (to.contains(other))
-        nearest = std::min(
-            nearest, GetPointTriangleSquareDistance(middle, GetOrCreateTriangle(overlay, other), closest));
-    farthest = std::max(farthest, nearest);
-    if (farthest >= radius * radius) return radius;
+    const auto closest = surface.ClosestPoint(middle);
+    farthest = std::max(farthest, closest ? middle.DistanceTo(*closest) : radius);
+    if (farthest >= radius) return radius;
   }
-  return std::sqrt(farthest);
+  return farthest;
 }
 
 }  // namespace
@@ -218,10 +208,10 @@ double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region) 
   return area;
 }
 
-double triangleSetHausdorffDistance(const Region& a, const Region& b,
-                                    const QORPolyOverlayTriangleKDTree& tree, double radius) {
-  return std::max(triangleSetDirectedDistance(a, b, tree, radius),
-                  triangleSetDirectedDistance(b, a, tree, radius));
+double triangleSetHausdorffDistance(const QORPolyBodyOverlay& overlay, const Region& a, const Region& b,
+                                    double radius) {
+  return std::max(triangleSetDirectedDistance(overlay, a, b, radius),
+                  triangleSetDirectedDistance(overlay, b, a, radius));
 }
 
 bool haveCommonElement(const Region& a, const Region& b) {
