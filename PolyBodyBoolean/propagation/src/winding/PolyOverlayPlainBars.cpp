@@ -8,12 +8,16 @@
 
 #include "PolyForEachRange.h"
 #include "PolyLargeArray.h"
-#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayRecords.h"
+#include "QORIPolyCurve.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyEdge.h"
+#include "QORPolyFace.h"
 #include "QORPolyFacePlaces.h"
 #include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 
 namespace PolyOverlay {
 namespace {
@@ -45,9 +49,24 @@ std::vector<bool> FlagSharedVertices(const QORPolyOverlayFace& face) {
   return shared;
 }
 
-bool IsShared(const QORPolyOverlayFace& face, int a, int b) {
-  const QORPolyOverlayBar* const bar = face.GetBar(a, b);
-  return (bar && bar->segments) || GetOverlayCellOfBar(&face, a, b) != &face;
+/// Lists the bars on the edges of a face in ascending order, each with its smaller vertex first.
+std::vector<std::pair<int, int>> ListBarsOnEdges(const QORPolyOverlayFace& face) {
+  std::vector<std::pair<int, int>> bars;
+  for (const QORPolyEdge* const edge : face.GetPolyFace()->GetEdges()) {
+    if (!face.operand->FindEdge(edge)) continue;
+    for (const auto& use : edge->GetUses()) {
+      const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
+      if (!line || use.face != face.GetPolyFace()) continue;
+      int previous = line->IsClosed() ? line->GetSurfaceVertex(line->GetLastVertex()) : 0;
+      for (const int row : QORPolyCurveVertexIterator(*line)) {
+        const int vertex = line->GetSurfaceVertex(row);
+        if (previous) bars.push_back(std::minmax(previous, vertex));
+        previous = vertex;
+      }
+    }
+  }
+  std::sort(bars.begin(), bars.end());
+  return bars;
 }
 
 /// The half bars of all vertices, sorted by counting. It leaves a frozen mesh as small as it is.
@@ -98,7 +117,13 @@ void PlainBars::Build(const QORPolyOverlayFace& face) {
   std::optional<SortedHalfBars> sorted;
   if (mesh.IsFrozen()) sorted.emplace(mesh, mode);
 
-  const std::vector<bool> shared = FlagSharedVertices(face);
+  const std::vector<bool> sharedVertices = FlagSharedVertices(face);
+  const std::vector<std::pair<int, int>> barsOnEdges = ListBarsOnEdges(face);
+  const auto isShared = [&](int a, int b) {
+    if (!sharedVertices[a] || !sharedVertices[b]) return false;
+    const QORPolyOverlayBar* const bar = face.GetBar(a, b);
+    return (bar && bar->segments) || std::ranges::binary_search(barsOnEdges, std::pair(a, b));
+  };
   _across = Poly::LargeArray<int>(3 * (mesh.GetMaxTriangleIndex() + std::size_t{1}), mode);
   std::atomic<bool> hasBorderWithoutEdge = false;
   const auto pairBarsAt = [&](int vertex, std::span<HalfBar> halves) {
@@ -106,7 +131,7 @@ void PlainBars::Build(const QORPolyOverlayFace& face) {
               [](const HalfBar& p, const HalfBar& q) { return p.largerVertex < q.largerVertex; });
     for (auto bar = halves.begin(), next = bar; bar != halves.end(); bar = next) {
       while (next != halves.end() && next->largerVertex == bar->largerVertex) ++next;
-      if (shared[vertex] && shared[bar->largerVertex] && IsShared(face, vertex, bar->largerVertex)) continue;
+      if (isShared(vertex, bar->largerVertex)) continue;
       if (next - bar == 1) hasBorderWithoutEdge = true;
       if (next - bar != 2 || bar[0].isDown == bar[1].isDown) continue;
       _across[bar[0].side] = bar[1].side;

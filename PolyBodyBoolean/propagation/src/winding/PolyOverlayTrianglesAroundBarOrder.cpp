@@ -21,6 +21,9 @@ TrianglesAroundBarOrder::TrianglesAroundBarOrder(std::span<const OrientedTriangl
 TrianglesAroundBarOrder::Sector TrianglesAroundBarOrder::FindSector(const Point& p0, const Point& p1,
                                                                     const Point& reference,
                                                                     const Point& apex) {
+  // Mostly the reference is the apex of a triangle, and only exact numbers would find that out again.
+  if (apex.tag == reference.tag && (apex.tag || apex.point.GetPosition() == reference.point.GetPosition()))
+    return AtStart;
   if (const int side = ImplicitOrientation3D(p0, p1, reference, apex))
     return side > 0 ? FirstHalf : SecondHalf;
   int sideOfReference = 0;
