@@ -1,13 +1,17 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <set>
 #include <sstream>
 
+#include "PolyExactPredicates.h"
 #include "PolyMeshArrangementContactGraph.h"
+#include "PolyMeshArrangementCoordinateInterface.h"
 #include "PolyMeshArrangementSeams.h"
 #include "PolyMeshArrangementTriangleCutter.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyMeshArrangement.h"
+#include "QORPolyPolygon2D.h"
 #include "QORPolyTriangleIntersector.h"
 #include "RationalPoints.h"
 
@@ -71,6 +75,54 @@ TEST(Arrangement, AgreesWithRationals) {
     }
     for (const test::Rational& area : areas) ASSERT_EQ(1, area);
   }
+}
+
+/// Corners and crossings on a small grid, some of them off by a unit in the last place, so that doubles alone
+/// cannot tell how many of them lie to each other.
+TEST(Arrangement, PointsInATriangleAreComparedExactly) {
+  using namespace Poly::MeshArrangement;
+  test::Random random(5);
+  int nbOnOneLine = 0;
+  for (int i = 0; i < test::Cases(2000); ++i) {
+    SCOPED_TRACE(i);
+    const double scale = std::ldexp(1.0, 250 * (i % 5 - 2)), shift = i % 3 == 0 ? 1e5 : 0;
+    const auto coordinate = [&] {
+      const double x = shift + test::UniformInt(random, 0, 6) / 3.0;
+      return scale * (test::UniformInt(random, 0, 3) == 0 ? std::nextafter(x, 9e9) : x);
+    };
+    MeshAccess mesh;
+    mesh.points = {{}, {scale, 0, 0}, {0, scale, 0}};
+    mesh.corners = {{0, 1, 2}};
+    QORPolyPolygon2D polygon;
+    CoordinateInterface coordinates(polygon, mesh);
+    std::vector<QORPolyVertex2D*> vertices;
+    std::vector<VertexKey> keys;
+    for (int point = 3; point < 11; ++point) {
+      mesh.points.push_back({coordinate(), coordinate(), 0});
+      keys.push_back(VertexKey::OfInput(point));
+    }
+    for (int point = 3; point < 8; ++point) {
+      const VertexKey key = VertexKey::OfCrossing(0, BarSupport::OfEdge(point, point + 1),
+                                                  BarSupport::OfEdge(point + 2, point + 3));
+      if (VertexPoint(mesh, key).Get().IsValid()) keys.push_back(key);
+    }
+    coordinates.Reset(0);
+    for (const VertexKey& key : keys) {
+      polygon.AddVertex(QORMathPoint2D(), vertices.emplace_back());
+      coordinates.Define(key);
+    }
+    for (int n = 0; n < 60; ++n) {
+      const auto any = [&] { return test::UniformInt(random, 0, static_cast<int>(keys.size()) - 1); };
+      const int a = any(), b = any(), c = any();
+      const VertexPoint p(mesh, keys[a]), q(mesh, keys[b]), r(mesh, keys[c]);
+      const int turn = Poly::Exact::Orient2DXY(p, q, r);
+      nbOnOneLine += turn == 0 && a != b && b != c && c != a;
+      ASSERT_EQ(turn, coordinates.Orientation(vertices[a], vertices[b], vertices[c]));
+      ASSERT_EQ(Poly::Exact::CompareAlongAxis(0, p, q), coordinates.CompareX(vertices[a], vertices[b]));
+      ASSERT_EQ(Poly::Exact::CompareAlongAxis(1, p, q), coordinates.CompareY(vertices[a], vertices[b]));
+    }
+  }
+  EXPECT_GT(nbOnOneLine, test::Cases(2000));
 }
 
 /// Pairs on a small grid, where many points of the cuts and corners are level.
