@@ -42,8 +42,12 @@ class EdgeLists {
     ForEachIndex(_pieces.size(), mode, [&](int piece) {
       const auto& corners = _pieces[piece].corners;
       for (int k = 0; k < 3; ++k) {
-        const std::atomic_ref first(_first[std::min(corners[k], corners[(k + 1) % 3])]);
-        _next[3 * piece + k] = first.exchange(3 * piece + k, std::memory_order_relaxed);
+        int& first = _first[std::min(corners[k], corners[(k + 1) % 3])];
+        const int edge = 3 * piece + k;
+        // The lock takes longer than all the rest, and a thread that is alone needs none.
+        _next[edge] = mode == CallingThread
+                          ? std::exchange(first, edge)
+                          : std::atomic_ref(first).exchange(edge, std::memory_order_relaxed);
       }
     });
   }
