@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "PolyForEachRange.h"
+#include "PolyStopQuestion.h"
 #include "QORExpShewchuk.h"
 
 namespace Poly {
@@ -102,11 +103,13 @@ void LineGrid::View::Build(const std::vector<std::array<QORMathPoint, 3>>& all, 
 
   first.assign(nbAlong * nbAlong + 1, 0);
   std::vector<std::pair<int, int>> touched;  // squares, each with a triangle
-  for (int i = 0; i < std::ssize(triangles); ++i)
+  for (int i = 0; i < std::ssize(triangles); ++i) {
+    GoOnOrStop();
     ForEachSquare(triangles[i], [&](int square) {
       ++first[square + 1];
       touched.emplace_back(square, i);
     });
+  }
   std::partial_sum(first.begin(), first.end(), first.begin());
   listed.resize(touched.size());
   std::vector<int> next(first.begin(), first.end() - 1);
