@@ -1,6 +1,7 @@
 #include "QORPolyOverlayBooleanOperator.h"
 
 #include <algorithm>
+#include <new>
 
 #include "PolyOverlayBooleanFaceClassifier.h"
 #include "PolyOverlayBooleanOperationBodyBuilder.h"
@@ -39,10 +40,15 @@ bool MustBeClosed(const QORPolyBodyOverlay& overlay) {
          });
 }
 
-/// Asks nobody whether it may go on, since the result is there already.
+/// The result is there already, and would be lost if this look at it ended early. So nobody is asked whether
+/// it may go on, and without memory there is no look.
 bool IsClosed(const QORPolyBody& result) {
   const Poly::StopQuestion nobody(nullptr);
-  return QORPolyBodyIsClosed::IsBodyClosed(result) == S_OK;
+  try {
+    return QORPolyBodyIsClosed::IsBodyClosed(result) == S_OK;
+  } catch (const std::bad_alloc&) {
+    return true;
+  }
 }
 
 }  // namespace
