@@ -64,7 +64,7 @@ HRESULT IntersectFaceTriangles(TrianglePairOperator& operation, QORPolyOverlayFa
                                const int triangles[2]);
 
 /// The triangles of the same operand that share a side with a triangle, those of its own face first.
-class AdjacentTriangleList : public Walk<Triangle, 8> {
+class AdjacentTriangleList : public Walk<Triangle, 8> {  // spare
  public:
   AdjacentTriangleList(QORPolyOverlayFace* face, int triangle);
   explicit AdjacentTriangleList(const QORPolyOverlayTriangle* triangle)

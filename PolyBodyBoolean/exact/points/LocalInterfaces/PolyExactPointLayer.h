@@ -10,7 +10,7 @@ namespace Poly::Exact {
 
 /// The exact point of each vertex of a mesh, null where none was set. Any number of threads may read it, or
 /// set points of vertices that it already covers.
-class PointLayer final : public QORIPolyLayer {
+class PointLayer final : public QORIPolyLayer {  // spare
  public:
   static zul::SharedPtr<PointLayer> New() { return zul::SharedPtr<PointLayer>::Attach(new PointLayer); }
   static QORPolyClassId ClassID() { return QORPolyClassId("98E79DAE-8D38-11EE-B9D1-0242AC120002"); }

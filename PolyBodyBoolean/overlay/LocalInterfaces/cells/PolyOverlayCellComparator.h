@@ -8,7 +8,7 @@ namespace PolyOverlay {
 
 /// Orders and hashes cells by their ids, null first. It serves `Poly::Set`, `Poly::Map` and the standard
 /// containers.
-struct CellComparator {
+struct CellComparator {  // spare
   static unsigned GetKey(const QORPolyOverlayCell* cell) { return cell ? cell->id : 0; }
   /// Returns the sign of the first id minus the second.
   static int Compare(const QORPolyOverlayCell* a, const QORPolyOverlayCell* b) {

@@ -6,7 +6,7 @@ namespace PolyOverlay {
 
 /// Finds out exactly whether two triangles with a common corner O meet anywhere else, and how. One object
 /// serves all pairs of triangles at that corner; it allocates nothing.
-class SharedVertexTriangleIntersector {
+class SharedVertexTriangleIntersector {  // spare
  public:
   /// What Intersect answers.
   enum Result {

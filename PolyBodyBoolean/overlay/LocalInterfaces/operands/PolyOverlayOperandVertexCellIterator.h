@@ -8,7 +8,7 @@
 namespace PolyOverlay {
 
 /// The vertex cells of all operands, operand after operand. Use it as a local object or as a range.
-class OperandVertexCellIterator {
+class OperandVertexCellIterator {  // spare
  public:
   explicit OperandVertexCellIterator(const QORPolyBodyOverlay& overlay) : _overlay(&overlay) { Settle(); }
 

@@ -40,7 +40,7 @@ HRESULT BuildContactCurves(const QORPolyBodyOverlay& overlay,
                            std::vector<QORPolyIndexLinkedList>& curves);
 
 /// Steps from the head of a curve to its tail, and finds the segment that leads on from each node.
-struct CurveSegmentWalk {
+struct CurveSegmentWalk {  // spare
   /// An empty filter accepts all segments.
   explicit CurveSegmentWalk(const QORPolyIndexLinkedList& curve, SegmentPredicate filter = {});
   void Next();

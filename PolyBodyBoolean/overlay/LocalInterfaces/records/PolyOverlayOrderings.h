@@ -32,7 +32,7 @@ unsigned PositionHash(const QORMathPoint& position);
 
 /// For Poly::Set and Poly::Map: sides of points are one key when they lie at the same position on one
 /// element.
-struct CopointComparator {
+struct CopointComparator {  // spare
   static bool Equal(const QORPolyCopoint* a, const QORPolyCopoint* b);
   static std::size_t Hash(const QORPolyCopoint* side);
 };

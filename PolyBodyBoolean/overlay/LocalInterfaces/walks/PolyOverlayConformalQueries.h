@@ -20,7 +20,7 @@ class ConnectedElementIterator : public DistinctWalk<QORPolyOverlayBar*> {
 };
 
 /// The representative segments that end at the cluster of the first point between tips on an element.
-class ConformalSegmentIterator : public DistinctWalk<QORPolyOverlaySegment*> {
+class ConformalSegmentIterator : public DistinctWalk<QORPolyOverlaySegment*> {  // spare
  public:
   explicit ConformalSegmentIterator(QORPolyOverlayElement* element, ElementFilter tipFilter = {});
 };

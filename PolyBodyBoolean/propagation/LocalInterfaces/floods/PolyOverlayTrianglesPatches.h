@@ -48,7 +48,7 @@ class FaceTrianglesToID {
 
 /// Patches whose triangles hang together by bars. It stores the patch of each triangle, and walks a patch by
 /// a flood from the first triangle that it was given. So `Visit` uses the flood marks, and clears them first.
-class ConnexeTrianglesPatchLayerInfo : public ITrianglesPatches {
+class ConnexeTrianglesPatchLayerInfo : public ITrianglesPatches {  // spare
  public:
   explicit ConnexeTrianglesPatchLayerInfo(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
 

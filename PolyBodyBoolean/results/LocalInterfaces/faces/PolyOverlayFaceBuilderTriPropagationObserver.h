@@ -9,7 +9,7 @@ namespace PolyOverlay {
 
 /// Makes faces of a result from what each run of a flood visits. The flood has to stay within the face on
 /// which it begins: let `CrossInFace` process its crossings.
-class FaceBuilderTriPropagationObserver : public TrianglePropagator::Observer {
+class FaceBuilderTriPropagationObserver : public TrianglePropagator::Observer {  // spare
  public:
   /// A triangle is turned over when its jump for that operand is negative; -1 stands for the operand of its
   /// face.
