@@ -62,8 +62,8 @@ class Extractor {
   WindingProbe::Answer Ask(const Place& place) const;
   void FindFreeRegions();
   bool IsClosedAt(int fan) const;
-  /// Rounding may decide how a line sees the smallest patches. So those that leave the surface open get the
-  /// sides with which it is closed all around them.
+  /// Rounding may decide how a line sees the tiniest patches. Where one of them leaves the surface open, it
+  /// gets the sides with which that is closed all around it.
   void CloseGaps();
   void KeepOffsetTriangles();
   bool IsClosed() const;

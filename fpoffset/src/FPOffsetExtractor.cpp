@@ -211,6 +211,11 @@ void Extractor::CloseGaps() {
       for (const Side& side : _fans[fan]) doubtful.push_back(_patches.PatchOfTriangle(side.triangle));
   std::ranges::sort(doubtful);
   doubtful.erase(std::ranges::unique(doubtful).begin(), doubtful.end());
+  constexpr double MostOfSurface = 1e-9;  // does no harm on the wrong side
+  double surface = 0;
+  for (const SVPatchQuery::Patch& patch : _patches.GetPatches()) surface += patch.areaSum;
+  std::erase_if(doubtful,
+                [&](int patch) { return _patches.GetPatches()[patch].areaSum > MostOfSurface * surface; });
   // A gap can also be closed by taking away all that is around it.
   std::ranges::stable_sort(doubtful, {}, [this](int patch) { return _patches.GetPatches()[patch].areaSum; });
   for (const int patch : doubtful) {
