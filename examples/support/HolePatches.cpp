@@ -139,14 +139,19 @@ Patch SpanRim(const Loop& rim, Editor& editor) {
            ToVector(onBar).size() > (isSide ? 1 : 0);
   };
 
-  // Only the triangles of the best patch are tested. Those that fail are refused from then on.
-  std::set<std::pair<int, int>> fullBars;
-  std::set<std::array<int, 3>> refused;
+  // The filler asks only for triangles that would make a patch smaller, and often for the same ones again.
+  std::map<std::array<int, 3>, bool> tested;
   QORPolyFillNonPlanarHole filler;
   filler.SetBoundaryData(nbPoints, positions.data(), nullptr);
   filler.SetTriangleFilter([&](int a, int b, int c) {
-    return !refused.contains({a, b, c}) && !fullBars.contains(std::minmax({a, b})) &&
-           !fullBars.contains(std::minmax({b, c})) && !fullBars.contains(std::minmax({a, c}));
+    const auto [test, isNew] = tested.try_emplace({a, b, c}, false);
+    Editor::Handle<2> made;
+    if (isNew && !isFull(a, b) && !isFull(b, c) && !isFull(a, c) &&
+        SUCCEEDED(editor.AddTriangle(std::array{points[a], points[b], points[c]}.data(), made))) {
+      editor.RemoveTriangle(made);
+      test->second = true;
+    }
+    return test->second;
   });
   constexpr double MostTriangles = 5e7;  // the filler compares so many in about half a second
   for (double nbCompared = 0; nbCompared < MostTriangles; nbCompared += std::pow(nbPoints, 3) / 6) {
@@ -154,24 +159,13 @@ Patch SpanRim(const Loop& rim, Editor& editor) {
     if (FAILED(filler.Run()) || FAILED(filler.GetResult(*spanned, nullptr))) return {};
     Patch patch;
     std::vector<std::array<int, 3>> nodes;
-    const std::size_t nbRefused = refused.size() + fullBars.size();
     for (int triangle = 1, a, b, c; SUCCEEDED(spanned->GetTriangle(triangle, a, b, c)); ++triangle) {
-      const auto& corners = nodes.emplace_back(std::array{a - 1, b - 1, c - 1});
-      patch.push_back({points[corners[0]], points[corners[1]], points[corners[2]]});
-      for (int k = 0; k < 3; ++k) {
-        const std::pair<int, int> bar = std::minmax({corners[k], corners[(k + 1) % 3]});
-        if (isFull(bar.first, bar.second)) fullBars.insert(bar);
-      }
-      Editor::Handle<2> made;
-      if (SUCCEEDED(editor.AddTriangle(patch.back().data(), made)))
-        editor.RemoveTriangle(made);
-      else
-        refused.insert(corners);
+      nodes.push_back({a - 1, b - 1, c - 1});
+      patch.push_back({points[a - 1], points[b - 1], points[c - 1]});
     }
-    if (refused.size() + fullBars.size() > nbRefused) continue;
     const std::size_t nbAdded = AddPatch(patch, 0, editor);
     if (nbAdded == patch.size()) return patch;
-    refused.insert(nodes[nbAdded]);  // it crosses other triangles of the patch
+    tested[nodes[nbAdded]] = false;  // it crosses other triangles of the patch
   }
   return {};
 }
