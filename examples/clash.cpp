@@ -1,16 +1,14 @@
-#include <algorithm>
 #include <cstdio>
 #include <vector>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORIPolyCurveIterator.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
-#include "QORPolyBodyInclusion.h"
-#include "QORPolyBodyIsGeometricallyClosed.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodySimpleClashOper.h"
-#include "QORPolyFace.h"
+#include "QORPolyInterfClashOper.h"
 
 namespace {
 
@@ -29,23 +27,30 @@ double GetLength(const QORIPolyCurve& curve) {
   return length;
 }
 
-/// For bodies whose surfaces do not meet, so that one point of each face is enough. The way leads from the
-/// body to where it stands beside the solid.
-bool IsInside(const QORPolyBody& body, const QORMathVector& way, const QORPolyBody& solid,
-              const QORBVHTree& tree) {
-  if (QORPolyBodyIsGeometricallyClosed::IsBodyClosed(solid) != S_OK) return false;  // and has no inside
-  return std::ranges::any_of(body.GetFaces(), [&](const QORPolyFace* face) {
-    QORMathPoint a, b, c;
-    const QORIPolyMesh& mesh = *face->GetMesh();
-    mesh.GetTrianglePoints(*QORIPolyMeshTriangleIterator(mesh), a, b, c);
-    return QORPolyBodyInclusion().IsPointInsidePolyBody(a + way, tree) == S_OK;
-  });
+zul::SharedPtr<QORPolyBody> MakePart(const Mesh& mesh) {
+  const auto body = MakeBody(mesh);
+  // It has an inside then, even where a triangle is missing.
+  if (IsNearlyClosed(mesh)) Check(Poly::SetSolidType(*body), "declaring a solid");
+  return body;
+}
+
+/// For bodies whose surfaces do not meet.
+bool IsOneInside(QORBVHTree& first, QORBVHTree& second, const QORMathTransformation& placement) {
+  QORBVHTreeSet pair;
+  Check(pair.AddTree(1, &first), "adding the first body");
+  Check(pair.AddTree(2, &second, &placement), "adding the second body");
+  QORPolyInterfClashOper oper;
+  oper.SetFirstOperand(&pair);
+  oper.DetectInclusion(true);
+  oper.ComputeCompleteInclusion(true);
+  Check(oper.Run(), "the search for an inclusion");
+  return oper.GetClashes()->Size() > 0;
 }
 
 void Clash(const Mesh& firstMesh, const Mesh& secondMesh, const QORMathVector& way) {
   // The trees can be kept and used again as long as the bodies stay as they are.
   const QORPolyBodyBVHTreeBuilder builder;
-  const auto firstBody = MakeBody(firstMesh), secondBody = MakeBody(secondMesh);
+  const auto firstBody = MakePart(firstMesh), secondBody = MakePart(secondMesh);
   const auto first = builder.Run(firstBody.get()), second = builder.Run(secondBody.get());
   const QORMathTransformation placement(way);
 
@@ -56,8 +61,7 @@ void Clash(const Mesh& firstMesh, const Mesh& secondMesh, const QORMathVector& w
   Check(oper.Run(QORPolyBodySimpleClashOper::AllCurves, curves, status), "the clash");
 
   const bool isInside =
-      status != QORPolyBodySimpleClashOper::Clash &&
-      (IsInside(*firstBody, -way, *secondBody, *second) || IsInside(*secondBody, way, *firstBody, *first));
+      status != QORPolyBodySimpleClashOper::Clash && IsOneInside(*first, *second, placement);
   std::printf(isInside                                      ? "clash: one lies inside the other\n"
               : status == QORPolyBodySimpleClashOper::Clash ? "clash\n"
                                                             : "no clash\n");

@@ -3,9 +3,11 @@
 #include <vector>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
 #include "PolyForEachRange.h"
 #include "Program.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyInterfClashContactClearanceOper.h"
 
 namespace {
@@ -16,10 +18,13 @@ Tells which parts of an assembly clash, which touch, and which of the others are
 each other. A part that lies inside the material of another one clashes with it. Each file, OBJ or
 OFF, is one part; they are numbered from 1.)";
 
-/// Only triangles matter here, so one face is enough, and the mesh may be open or cross itself.
+/// Only triangles matter here, and the mesh may be open or cross itself. Each face stands for a piece that
+/// may lie inside another part by itself.
 zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
-  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::New();
-  body->MakeFace(ToPolyMesh(mesh).get());
+  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative();
+  for (const Mesh& piece : SplitIntoParts(mesh)) body->MakeFace(ToPolyMesh(piece).get());
+  // It has an inside then, even where a triangle is missing.
+  if (IsNearlyClosed(mesh)) Check(Poly::SetSolidType(*body), "declaring a solid");
   return QORPolyBodyBVHTreeBuilder().Run(body.get());
 }
 
@@ -34,6 +39,7 @@ zul::SharedPtr<QORPolyInterferenceList> FindInterferences(const std::vector<Mesh
   QORPolyInterfClashContactClearanceOper oper(GetTolerance(parts));
   oper.SetFirstOperand(&assembly);
   oper.DetectInclusion(true);
+  oper.ComputeCompleteInclusion(true);
   oper.SetClearanceTolerance(clearance);
   oper.ComputeMinDistance(true);
   Check(oper.Run(), "the search for interferences");

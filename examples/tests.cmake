@@ -8,6 +8,12 @@ add_test(NAME example_section COMMAND example_section ${data}/block.obj 0 0 0 1 
 set_tests_properties(example_section PROPERTIES PASS_REGULAR_EXPRESSION "9 lines, 9 points")
 add_test(NAME example_clash COMMAND example_clash ${data}/block.obj ${data}/block.obj 1 1 1)
 set_tests_properties(example_clash PROPERTIES PASS_REGULAR_EXPRESSION "closed curve of 234 mm")
+# One of two pieces lies inside a cube that lacks a triangle.
+add_test(NAME example_clash_inside COMMAND example_clash ${data}/ajar.obj ${data}/pieces.obj)
+set_tests_properties(example_clash_inside PROPERTIES PASS_REGULAR_EXPRESSION "one lies inside the other")
+# Rounding leaves a gap between blocks that stand side by side.
+add_test(NAME example_clash_beside COMMAND example_clash ${data}/block.obj ${data}/block.obj 40.00000000000001 0 0)
+set_tests_properties(example_clash_beside PROPERTIES PASS_REGULAR_EXPRESSION "^no clash")
 add_test(NAME example_inspect COMMAND example_inspect ${data}/block.obj)
 set_tests_properties(example_inspect PROPERTIES PASS_REGULAR_EXPRESSION "40 x 40 x 40 mm.*valid shape: yes.*conversion: yes")
 add_test(NAME example_selfcheck COMMAND example_selfcheck ${data}/ball.off ${data}/crossing.off)
@@ -70,6 +76,8 @@ add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_
 set_tests_properties(example_stitch PROPERTIES PASS_REGULAR_EXPRESSION "triangles 6 volume 16[67]")
 add_test(NAME example_interfere COMMAND example_interfere --clearance 1 ${data}/block.obj ${data}/ball.off ${data}/block.obj)
 set_tests_properties(example_interfere PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 clash\n1 3 clash\n2 3 clash\nseconds")
+add_test(NAME example_interfere_inside COMMAND example_interfere ${data}/ajar.obj ${data}/pieces.obj)
+set_tests_properties(example_interfere_inside PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 clash")
 add_test(NAME example_contacts COMMAND example_contacts ${data}/block.obj ${data}/ball.off ${data}/brick.obj)
 set_tests_properties(example_contacts PROPERTIES PASS_REGULAR_EXPRESSION "^1 3 area 400\nseconds")
 add_test(NAME example_heal COMMAND example_heal ${data}/loose.obj ${PROJECT_BINARY_DIR}/heal.obj 0.1)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <iterator>
 #include <map>
 #include <numeric>
@@ -165,6 +166,33 @@ bool LiesIn(const Mesh& mesh, const Part& inner, const Part& outer) {
   return isInside;
 }
 
+struct Areas {
+  double surface = 0, holes = 0;
+  bool IsFarFromClosed() const { return holes > 0.1 * surface; }
+};
+
+/// For each part that hangs together by points, by the first of these, the area of its triangles and that
+/// which its borders enclose.
+std::map<int, Areas> MeasureParts(const Mesh& mesh) {
+  const Poly::DisjointSets sets = GetConnectedPoints(mesh);
+  std::map<int, Areas> parts;
+  for (const auto& [a, b, c] : mesh.triangles) {
+    const QORMathPoint& p = mesh.points[a];
+    parts[sets.Find(a)].surface += ((mesh.points[b] - p) ^ (mesh.points[c] - p)).Norm() / 2;
+  }
+
+  // The sum of these products over a border is twice the area that it encloses, as a vector.
+  const auto free = GetFreeSides(mesh);
+  Poly::DisjointSets borders(static_cast<int>(mesh.points.size()));
+  for (const auto& [a, b] : free) borders.Unite(a, b);
+  std::map<int, QORMathVector> products;
+  for (const auto& [a, b] : free)
+    products.try_emplace(borders.Find(a), 0, 0, 0).first->second +=
+        (mesh.points[a] - mesh.points[0]) ^ (mesh.points[b] - mesh.points[0]);
+  for (const auto& [point, product] : products) parts[sets.Find(point)].holes += product.Norm() / 2;
+  return parts;
+}
+
 }  // namespace
 
 std::vector<std::array<int, 3>> JoinEqualPoints(Mesh& mesh) {
@@ -187,35 +215,64 @@ std::vector<std::pair<int, int>> GetFreeSides(const Mesh& mesh) { return GetFree
 
 std::size_t CountFreeSides(const Mesh& mesh) { return GetFreeSides(mesh).size(); }
 
-bool IsClosed(const Mesh& mesh) { return CountFreeSides(mesh) == 0; }
+bool IsClosed(const Mesh& mesh) {
+  // A side and its answer cancel each other. Mixed numbers of 64 bits make sure that others do not.
+  std::uint64_t sum = 0;
+  for (const auto& corners : mesh.triangles)
+    for (int i = 0; i < 3; ++i) {
+      const int from = corners[i], to = corners[(i + 1) % 3];
+      std::uint64_t mixed = static_cast<std::uint64_t>(std::min(from, to)) << 32 | std::max(from, to);
+      mixed *= 0x9e3779b97f4a7c15;
+      mixed = (mixed ^ mixed >> 32) * 0xd6e8feb86659fd93;
+      mixed ^= mixed >> 32;
+      sum += from < to ? mixed : to < from ? -mixed : 0;
+    }
+  return sum == 0;
+}
+
+std::vector<Mesh> SplitIntoParts(Mesh mesh) {
+  if (!IsClosed(mesh)) JoinEqualPoints(mesh);
+  const Poly::DisjointSets sets = GetConnectedPoints(mesh);
+  std::vector<Mesh> parts;
+  std::vector<int> partOf(mesh.points.size(), -1), numbers(mesh.points.size(), -1);
+  for (std::array<int, 3> corners : mesh.triangles) {
+    int& part = partOf[sets.Find(corners[0])];
+    if (part < 0) {
+      part = static_cast<int>(parts.size());
+      parts.emplace_back().fileName = mesh.fileName;
+    }
+    std::vector<QORMathPoint>& points = parts[part].points;
+    for (int& corner : corners) {
+      int& own = numbers[corner];
+      if (own < 0) {
+        own = static_cast<int>(points.size());
+        points.push_back(mesh.points[corner]);
+      }
+      corner = own;
+    }
+    parts[part].triangles.push_back(corners);
+  }
+  return parts;
+}
+
+bool IsNearlyClosed(Mesh mesh) {
+  if (IsClosed(mesh)) return true;
+  JoinEqualPoints(mesh);
+  Areas all;
+  for (const auto& [point, areas] : MeasureParts(mesh)) {
+    all.surface += areas.surface;
+    all.holes += areas.holes;
+  }
+  return !all.IsFarFromClosed();
+}
 
 bool HasOpenParts(const Mesh& mesh) {
-  struct Areas {
-    double surface = 0, holes = 0;
-  };
-  constexpr double FarFromClosed = 0.1, ShareThatMatters = 0.05;
-  const Poly::DisjointSets sets = GetConnectedPoints(mesh);
-  std::map<int, Areas> parts;  // by the first point of their sets
-  for (const auto& [a, b, c] : mesh.triangles) {
-    const QORMathPoint& p = mesh.points[a];
-    parts[sets.Find(a)].surface += ((mesh.points[b] - p) ^ (mesh.points[c] - p)).Norm() / 2;
-  }
-
-  // The sum of these products over a border is twice the area that it encloses, as a vector.
-  const auto free = GetFreeSides(mesh);
-  Poly::DisjointSets borders(static_cast<int>(mesh.points.size()));
-  for (const auto& [a, b] : free) borders.Unite(a, b);
-  std::map<int, QORMathVector> products;
-  for (const auto& [a, b] : free)
-    products.try_emplace(borders.Find(a), 0, 0, 0).first->second +=
-        (mesh.points[a] - mesh.points[0]) ^ (mesh.points[b] - mesh.points[0]);
-  for (const auto& [point, product] : products) parts[sets.Find(point)].holes += product.Norm() / 2;
-
+  constexpr double ShareThatMatters = 0.05;
+  const std::map<int, Areas> parts = MeasureParts(mesh);
   double all = 0, open = 0;
-  for (const auto& entry : parts) {
-    const Areas& areas = entry.second;
+  for (const auto& [point, areas] : parts) {
     all += areas.surface;
-    if (areas.holes > FarFromClosed * areas.surface) open += areas.surface;
+    if (areas.IsFarFromClosed()) open += areas.surface;
   }
   return parts.size() > 1 && open >= ShareThatMatters * all;
 }

@@ -14,6 +14,11 @@ std::vector<std::pair<int, int>> GetFreeSides(const Mesh& mesh);
 std::size_t CountFreeSides(const Mesh& mesh);
 /// Returns true if as many sides of triangles run from each point to another as back.
 bool IsClosed(const Mesh& mesh);
+/// Returns the parts of a mesh that hang together by points.
+std::vector<Mesh> SplitIntoParts(Mesh mesh);
+/// Returns true if the mesh is closed but for small faults, such as a missing or a doubled triangle: its
+/// borders enclose no more than a tenth of its area.
+bool IsNearlyClosed(Mesh mesh);
 /// Returns true if the mesh has several parts that hang together by points, and those far from closed matter:
 /// their borders enclose more than a tenth of their area, and they have a twentieth of all area.
 bool HasOpenParts(const Mesh& mesh);
