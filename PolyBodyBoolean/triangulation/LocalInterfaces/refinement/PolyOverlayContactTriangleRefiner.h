@@ -27,18 +27,18 @@ class ContactTriangleRefiner {
 
  private:
   /// The squared length of the longest edge; 0 for a triangle that is gone.
-  double GetSize(const Triangle& triangle, Bar* longest = nullptr) const;
+  double GetSquareLength(const Triangle& triangle, Bar* longest = nullptr) const;
   void Watch(const QORPolyOverlayPoint* point);
   /// The smallest of the triangles at least twice as long that one point of this triangle touches, or the
   /// null key.
-  Triangle FindCandidate(const Triangle& current, double size) const;
+  Triangle FindCandidate(const Triangle& current, double squareLength) const;
   /// Splits one bar on the way to the triangle's longest edge. S_FALSE when that may not be split.
   HRESULT Bisect(Triangle triangle);
 
   double _length;
   QORPolyBodyOverlay* _overlay = nullptr;
-  std::set<std::pair<double, Triangle>>
-      _queue;  ///< by size; entries of triangles that have changed are passed over
+  /// By squared length. Entries of triangles that have changed are passed over.
+  std::set<std::pair<double, Triangle>> _queue;
 };
 
 }  // namespace PolyOverlay

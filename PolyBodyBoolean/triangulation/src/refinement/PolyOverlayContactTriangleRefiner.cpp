@@ -22,8 +22,8 @@ namespace PolyOverlay {
 
 namespace {
 
-/// Twice as long, in squares.
-constexpr double LargeRatio = 4;
+/// The ratio of squared lengths from which a triangle is much larger than another: it is twice as long.
+constexpr double LargeSquareRatio = 4;
 
 /// Splits a bar in the middle and puts the contacts of the bar and of its triangles onto the halves.
 ///
@@ -217,13 +217,14 @@ HRESULT ContactTriangleRefiner::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayD
 
   HRESULT result = S_FALSE;
   while (!_queue.empty() && SUCCEEDED(result) &&
-         _queue.rbegin()->first >= LargeRatio * _queue.begin()->first) {
-    const auto [size, current] = *_queue.begin();
-    const Triangle candidate =
-        size > 0 && size == GetSize(current) ? FindCandidate(current, size) : Triangle();
+         _queue.rbegin()->first >= LargeSquareRatio * _queue.begin()->first) {
+    const auto [squareLength, current] = *_queue.begin();
+    const Triangle candidate = squareLength > 0 && squareLength == GetSquareLength(current)
+                                   ? FindCandidate(current, squareLength)
+                                   : Triangle();
     const HRESULT code = candidate.IsNull() ? S_FALSE : Bisect(candidate);
     if (code == S_FALSE)
-      _queue.erase({size, current});
+      _queue.erase({squareLength, current});
     else
       result = code;
   }
@@ -233,35 +234,36 @@ HRESULT ContactTriangleRefiner::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayD
   return result;
 }
 
-double ContactTriangleRefiner::GetSize(const Triangle& triangle, Bar* longest) const {
+double ContactTriangleRefiner::GetSquareLength(const Triangle& triangle, Bar* longest) const {
   int vertices[3];
   QORMathPoint corners[3];
   if (FAILED(GetTriangleVerticesAndPositions(*_overlay, triangle, vertices, corners))) return 0;
-  double size = 0;
+  double squareLength = 0;
   for (int k = 0; k < 3; ++k) {
     const double square = corners[k].SquareDistanceTo(corners[(k + 1) % 3]);
-    if (longest && square > size)
+    if (longest && square > squareLength)
       *longest = MakeBarKey(_overlay->GetFace(triangle.cellId), vertices[k], vertices[(k + 1) % 3]);
-    size = std::max(size, square);
+    squareLength = std::max(squareLength, square);
   }
-  return size;
+  return squareLength;
 }
 
 void ContactTriangleRefiner::Watch(const QORPolyOverlayPoint* point) {
   for (const QORPolyCopoint& side : point->side)
     IterateOnElementTriangles(side.support, [this](const Triangle& triangle, int) {
-      _queue.emplace(GetSize(triangle), triangle);
+      _queue.emplace(GetSquareLength(triangle), triangle);
       return S_OK;
     });
 }
 
-Triangle ContactTriangleRefiner::FindCandidate(const Triangle& current, double size) const {
+Triangle ContactTriangleRefiner::FindCandidate(const Triangle& current, double squareLength) const {
   Triangle candidate;
   for (const QORPolyCopoint* side :
        FaceTriangleElementIterator(_overlay->GetFace(current.cellId), current.triangle)) {
     if (side->GetMate()->support->GetOperand() == side->support->GetOperand()) continue;
     IterateOnElementTriangles(side->GetMate()->support, [&](const Triangle& other, int) {
-      if (GetSize(other) >= LargeRatio * size && (candidate.IsNull() || GetSize(other) < GetSize(candidate)))
+      if (GetSquareLength(other) >= LargeSquareRatio * squareLength &&
+          (candidate.IsNull() || GetSquareLength(other) < GetSquareLength(candidate)))
         candidate = other;
       return S_OK;
     });
@@ -272,13 +274,13 @@ Triangle ContactTriangleRefiner::FindCandidate(const Triangle& current, double s
 
 HRESULT ContactTriangleRefiner::Bisect(Triangle triangle) {
   Bar longest;
-  double size = GetSize(triangle, &longest);
-  if (size <= LargeRatio * _length * _length) return S_FALSE;
+  double squareLength = GetSquareLength(triangle, &longest);
+  if (squareLength <= LargeSquareRatio * _length * _length) return S_FALSE;
   // The longest edges grow along the way, so it ends.
   for (bool hasGrown = true; std::exchange(hasGrown, false);)
     for (const OrientedTriangle& around : EdgeTriangles(*_overlay, longest))
-      if (GetSize(around.GetKey()) > size) {
-        size = GetSize(around.GetKey(), &longest);
+      if (GetSquareLength(around.GetKey()) > squareLength) {
+        squareLength = GetSquareLength(around.GetKey(), &longest);
         hasGrown = true;
       }
   std::vector<QORPolyOverlayPoint*> added;
