@@ -271,13 +271,13 @@ class Completion {
   /// region go at once, so that the order does not matter.
   void PlaceNeedles() {
     const auto regionBeside = [&](int t) {
-      double longest = -1;
+      double largestSquare = -1;
       int region = 0;
       for (int side = 0; side < 3; ++side) {
         const int next = _mesh.neighbours[t][side].triangle;
-        const double length = _mesh.Corner(t, side).SquareDistanceTo(_mesh.Corner(t, (side + 1) % 3));
-        if (next < 0 || !_mesh.regionOf[next] || length <= longest) continue;
-        longest = length;
+        const double square = _mesh.Corner(t, side).SquareDistanceTo(_mesh.Corner(t, (side + 1) % 3));
+        if (next < 0 || !_mesh.regionOf[next] || square <= largestSquare) continue;
+        largestSquare = square;
         region = _mesh.regionOf[next];
       }
       return region;

@@ -144,11 +144,11 @@ int FindFarthestVertex(const QORIPolyCurve& curve) {
   QORMathPoint first, position;
   curve.GetVertexPosition(curve.GetFirstVertex(), first);
   int farthest = 0;
-  double largest = 0;
+  double largestSquare = 0;
   for (const int vertex : QORPolyCurveVertexIterator(curve)) {
     curve.GetVertexPosition(vertex, position);
-    if (first.SquareDistanceTo(position) <= largest) continue;
-    largest = first.SquareDistanceTo(position);
+    if (first.SquareDistanceTo(position) <= largestSquare) continue;
+    largestSquare = first.SquareDistanceTo(position);
     farthest = vertex;
   }
   return farthest;

@@ -44,9 +44,9 @@ QORPolyBoxf Move(const QORPolyBoxf& box, const QORMathTransformation& placement)
 /// way from the first corner to the point: far less work than the distance, and enough for most triangles.
 bool IsFarther(const QORMathPoint (&corners)[3], const QORMathPoint& p, double square) {
   const QORMathVector way = p - corners[0];
-  const double length = way.SquareNorm();
-  const double gap = std::min({length, way * (p - corners[1]), way * (p - corners[2])});
-  return gap > 0 && gap * gap >= square * length;
+  const double squareLength = way.SquareNorm();
+  const double gap = std::min({squareLength, way * (p - corners[1]), way * (p - corners[2])});
+  return gap > 0 && gap * gap >= square * squareLength;
 }
 
 /// Counts the edges of the triangle that, taken as lines, pass a point of it within the radius.
@@ -131,8 +131,8 @@ bool Deviation_Surface::IsFarther(const QORBVHNodeConst& node, const QORMathPoin
                        std::abs(across.x) * (box.high[0] - center.x) +
                        std::abs(across.y) * (box.high[1] - center.y) +
                        std::abs(across.z) * (box.high[2] - center.z);
-  const double length = way.SquareNorm(), gap = length - reach;
-  return gap > 0 && gap * gap >= square * length;
+  const double squareLength = way.SquareNorm(), gap = squareLength - reach;
+  return gap > 0 && gap * gap >= square * squareLength;
 }
 
 void Deviation_Surface::ElementToElementDistance(const QORBVHNodeConst& leaf, const QORMathPoint& p,

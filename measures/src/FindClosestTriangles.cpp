@@ -24,14 +24,15 @@ class ClosestSearch {
       : _placements{first.placement, second.placement},
         _pair(pair),
         _record(record),
-        _ceiling(record.GetCost()) {
+        _squareCeiling(record.GetCost()) {
     first.placement.ComputeInverse(_toFirst);
   }
 
   void Run(const Node& first, const Node& second) {
     // The first dive goes down to a pair of leaves whatever waits: its triangles keep the heap small.
     bool dives = true;
-    for (std::optional<Waiting> next = Waiting{&first, &second, 0.0}; next && next->bound < _ceiling;) {
+    for (std::optional<Waiting> next = Waiting{&first, &second, 0.0};
+         next && next->squareBound < _squareCeiling;) {
       if (next->first->IsLeaf() && next->second->IsLeaf()) {
         MeasureLeaves(*next->first, *next->second);
         dives = false;
@@ -39,7 +40,7 @@ class ClosestSearch {
       } else {
         next = Split(*next->first, *next->second);
       }
-      if (next && (dives || _waiting.empty() || next->bound <= _waiting.front().bound)) continue;
+      if (next && (dives || _waiting.empty() || next->squareBound <= _waiting.front().squareBound)) continue;
       if (next) Push(*next);
       next = Pop();
     }
@@ -48,12 +49,12 @@ class ClosestSearch {
  private:
   struct Waiting {
     const Node *first, *second;
-    double bound;  ///< squared
+    double squareBound;
     std::size_t serial = 0;
 
     /// For a heap with the best pair on top. Of equal ones, as where boxes overlap, that is the latest.
     bool operator<(const Waiting& other) const {
-      return bound == other.bound ? serial < other.serial : bound > other.bound;
+      return squareBound == other.squareBound ? serial < other.serial : squareBound > other.squareBound;
     }
   };
 
@@ -77,13 +78,14 @@ class ClosestSearch {
     std::optional<Waiting> best;
     for (const Node& child : (splitsFirst ? first : second).GetChildren()) {
       Waiting below{splitsFirst ? &child : &first, splitsFirst ? &second : &child, 0.0};
-      below.bound = _pair.GetSquareGap(*below.first, *below.second, _ceiling);
-      if (!(below.bound < _ceiling)) continue;
+      below.squareBound = _pair.GetSquareGap(*below.first, *below.second, _squareCeiling);
+      if (!(below.squareBound < _squareCeiling)) continue;
       if (!best) {
         best = below;
         continue;
       }
-      if (below.bound == best->bound ? getWay(below) < getWay(*best) : below.bound < best->bound)
+      if (below.squareBound == best->squareBound ? getWay(below) < getWay(*best)
+                                                 : below.squareBound < best->squareBound)
         std::swap(below, *best);
       Push(below);
     }
@@ -105,13 +107,13 @@ class ClosestSearch {
   }
 
   void MeasureLeaves(const Node& first, const Node& second) {
-    _pair.FindCandidates(first, second, std::sqrt(_ceiling), _candidates);
+    _pair.FindCandidates(first, second, std::sqrt(_squareCeiling), _candidates);
     std::sort(_candidates.begin(), _candidates.end(), [](const auto& a, const auto& b) {
       return std::tie(a.bound, a.first, a.second) < std::tie(b.bound, b.first, b.second);
     });
     for (const PolyFittedPair::Candidate& candidate : _candidates) {
       const double bound = std::max(candidate.bound, 0.0f);
-      if (!(bound * bound < _ceiling)) break;
+      if (!(bound * bound < _squareCeiling)) break;
       Record::Side a = GetTriangle(0, first, candidate.first), b = GetTriangle(1, second, candidate.second);
       QORPolyMathGeoDistanceUtil::Points at;
       const double square = QORPolyMathGeoDistanceUtil::SqDistanceMin_TriangleTriangle(
@@ -131,14 +133,14 @@ class ClosestSearch {
   void LowerCeiling() {
     constexpr double ClearOfRounding = 1000;
     const double distance = std::sqrt(_record.GetCost()), lower = distance - 2 * _pair.GetMargin();
-    _ceiling = distance > ClearOfRounding * _pair.GetMargin() ? lower * lower : _record.GetCost();
+    _squareCeiling = distance > ClearOfRounding * _pair.GetMargin() ? lower * lower : _record.GetCost();
   }
 
   const QORMathTransformation _placements[2];
   QORMathTransformation _toFirst;  ///< from the frame of the record
   PolyFittedPair _pair;
   Record& _record;
-  double _ceiling;                ///< pairs whose squared bound reaches it are dropped
+  double _squareCeiling;          ///< pairs whose squared bound reaches it are dropped
   std::vector<Waiting> _waiting;  ///< a heap
   std::size_t _nbPushed = 0;
   std::vector<PolyFittedPair::Candidate> _candidates;

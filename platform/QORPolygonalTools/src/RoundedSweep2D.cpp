@@ -214,7 +214,7 @@ bool RoundedSweep2D::IsAttracted(const Piece& piece, int vertex) {
   const QORMathPoint2D& start = _coordinates.At(piece.start);
   const QORMathVector2D along = InReaches(_coordinates.At(piece.right) - start),
                         toVertex = InReaches(_coordinates.At(vertex) - start);
-  const double length = along.SquareNorm();
-  const double share = length > 0 ? std::clamp(toVertex * along / length, 0.0, 1.0) : 0.0;
+  const double squareLength = along.SquareNorm();
+  const double share = squareLength > 0 ? std::clamp(toVertex * along / squareLength, 0.0, 1.0) : 0.0;
   return (toVertex - along * share).SquareNorm() < 1;
 }

@@ -66,10 +66,10 @@ int QOR3DPointSetKDTree::FindNearest(const QORMathPoint& to, double& square, con
     const std::span<const QORBVHItem> items = _tree->GetItems(*node);
     const std::span<const QORMathPoint> points = GetPoints(*node);
     for (std::size_t i = 0; i < items.size(); ++i) {
-      const double distance = points[i].SquareDistanceTo(to);
+      const double candidate = points[i].SquareDistanceTo(to);
       const int position = items[i].number;
-      if ((distance < square || (distance == square && position < nearest)) && accept(position))
-        square = distance, nearest = position;
+      if ((candidate < square || (candidate == square && position < nearest)) && accept(position))
+        square = candidate, nearest = position;
     }
   }
   return nearest;

@@ -44,10 +44,10 @@ class Couple {
       for (const QORMathVector& a : _first.directions)
         for (const QORMathVector& b : _second.directions) {
           const QORMathVector across = a ^ b;
-          const double length = across.SquareNorm();
-          if (length < 1e-6) continue;  // nearly along each other: such a direction is all noise
+          const double squareLength = across.SquareNorm();
+          if (squareLength < 1e-6) continue;  // nearly along each other: such a direction is all noise
           const double gap = Gap(across);
-          if (gap > 0.0) square = std::max(square, gap * gap / length);
+          if (gap > 0.0) square = std::max(square, gap * gap / squareLength);
         }
     return std::max(0.0, std::sqrt(square) - _radius);
   }

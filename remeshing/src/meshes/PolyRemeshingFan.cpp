@@ -70,14 +70,14 @@ bool Fan::Read(const QORIPolyMesh& mesh, int centre) {
 }
 
 bool Fan::Leaves(const QORMathPoint& point, const QORIPolyMesh& mesh) const {
-  double nearest = std::numeric_limits<double>::infinity(), squares = 0;
+  double squareDistance = std::numeric_limits<double>::infinity(), squares = 0;
   for (const int triangle : triangles) {
     const Corners c = CornersOf(mesh, triangle);
-    nearest =
-        std::min(nearest, QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(point, {c[0], c[1], c[2]}));
+    squareDistance = std::min(
+        squareDistance, QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(point, {c[0], c[1], c[2]}));
     squares += (c[0].SquareDistanceTo(c[1]) + c[1].SquareDistanceTo(c[2]) + c[2].SquareDistanceTo(c[0])) / 3;
   }
-  return nearest > LargestCut * LargestCut * squares / GetNbTriangles();
+  return squareDistance > LargestCut * LargestCut * squares / GetNbTriangles();
 }
 
 bool FlatRing::Flatten(const QORMathPoint& centre, std::span<const QORMathPoint> neighbours, Shape shape) {

@@ -25,11 +25,11 @@ bool GainsEnough(const QORMathPoint (&p)[4], FlipGain gain) {
 /// Returns true if the two diagonals pass each other at more than `LargestCut` of the shortest side: the
 /// surface would move by that much.
 bool MovesSurface(const QORMathPoint (&p)[4]) {
-  double shortest = p[3].SquareDistanceTo(p[0]);
-  for (int k = 0; k < 3; ++k) shortest = std::min(shortest, p[k].SquareDistanceTo(p[k + 1]));
+  double shortestSquare = p[3].SquareDistanceTo(p[0]);
+  for (int k = 0; k < 3; ++k) shortestSquare = std::min(shortestSquare, p[k].SquareDistanceTo(p[k + 1]));
   const QORMathVector across = (p[2] - p[0]) ^ (p[3] - p[1]);
   const double volume = (p[1] - p[0]) * across;
-  return volume * volume > LargestCut * LargestCut * shortest * across.SquareNorm();
+  return volume * volume > LargestCut * LargestCut * shortestSquare * across.SquareNorm();
 }
 
 /// Returns true if one of the two triangles is folded over the other, and the flip lays them side by side.

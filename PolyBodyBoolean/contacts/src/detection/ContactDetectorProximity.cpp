@@ -69,10 +69,11 @@ void QORPolyOverlayContactDetector::FindNearFeatures() {
   const Points corners[2] = {Points(_sides[0].positions, _sides[0].nbVertices),
                              Points(_sides[1].positions, _sides[1].nbVertices)};
   constexpr double RoundingShare = 1e-14;
-  double extent = 0;
+  double squareExtent = 0;
   for (const Points& side : corners)
-    for (const QORMathPoint& corner : side) extent = std::max(extent, corner.SquareDistanceTo(corners[0][0]));
-  _reach = _tolerance + RoundingShare * (_tolerance + std::sqrt(extent));
+    for (const QORMathPoint& corner : side)
+      squareExtent = std::max(squareExtent, corner.SquareDistanceTo(corners[0][0]));
+  _reach = _tolerance + RoundingShare * (_tolerance + std::sqrt(squareExtent));
 
   for (const int s : {1, 0}) {
     if (corners[s].size() < 3) continue;

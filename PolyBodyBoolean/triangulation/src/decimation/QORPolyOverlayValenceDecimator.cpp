@@ -60,9 +60,9 @@ void ValenceDecimator::FindNearestTips() {
   for (const QORPolyOverlayPoint* point : _points) {
     const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
     if (!tips[0] || !tips[1]) continue;
-    const double distance = tips[0]->position.SquareDistanceTo(tips[1]->position);
+    const double squareDistance = tips[0]->position.SquareDistanceTo(tips[1]->position);
     for (const int i : {0, 1}) {
-      const Neighbour found = {distance, tips[1 - i]};
+      const Neighbour found = {squareDistance, tips[1 - i]};
       Neighbour* nearest = _nearest.Find(tips[i]);
       if (!nearest)
         _nearest.Insert(tips[i], found);

@@ -41,15 +41,15 @@ QORPolyCopoint* GetCopointAt(const QORPolyCosegment* side, const QORPolyOverlayP
 struct OverlayCurveInfo {
   std::vector<QORPolyCopoint*> points;
   std::vector<QORPolyCosegment*> segments;
-  double weight = 0;  ///< the sum of the squared lengths of the segments
-  double gap = 0;     ///< the largest squared distance between the two sides
+  double weight = 0;     ///< the sum of the squared lengths of the segments
+  double squareGap = 0;  ///< the largest squared distance between the two sides
   unsigned minPriority = std::numeric_limits<unsigned>::max();
   int operands[2] = {0, 0};
   int sequence = 0;
   bool isTaken = false;
 
   auto GetOrder() const {
-    return std::tuple(-weight, gap, operands[0], operands[1], points.size(), minPriority);
+    return std::tuple(-weight, squareGap, operands[0], operands[1], points.size(), minPriority);
   }
 };
 
@@ -100,7 +100,8 @@ class Curves {
       OverlayCurveInfo& curve = *_queue.extract(_queue.begin()).value();
       curve.isTaken = true;
       for (const QORPolyCopoint* side : curve.points) ranks.Insert(side, static_cast<int>(ranks.Size()));
-      if (curve.gap == 0) continue;  // It moves nothing, and would hold up the same contacts in every pass.
+      if (curve.squareGap == 0)
+        continue;  // It moves nothing, and would hold up the same contacts in every pass.
       GetContactsToRemove(curve);
       if (const HRESULT code = RemoveAndRebuild(); FAILED(code)) return code;
     }
@@ -184,7 +185,7 @@ class Curves {
       }
     }
     for (const QORPolyCopoint* side : curve.points)
-      curve.gap = std::max(curve.gap, side->GetPoint()->GetCopointSquareDistance());
+      curve.squareGap = std::max(curve.squareGap, side->GetPoint()->GetCopointSquareDistance());
     if (isBorder[staying] && !isBorder[1 - staying]) staying = 1 - staying;
     if (staying == 0) return;
     for (QORPolyCopoint*& side : curve.points) side = side->GetMate();
