@@ -65,8 +65,8 @@ BENCHMARK_CAPTURE(Join, AllAtOnce, QORZULVersionLevel_PolyOverlay_JoinRunAllAtOn
 
 /// One side of a ball of 8 n^2 triangles.
 void SplitBySheet(benchmark::State& state) {
-  const BodyPtr ball = test::MakeBody(test::Sphere({0, 0, 0}, 100, static_cast<int>(state.range(0)))),
-                sheet = MakeSlantedSheet(0.1);
+  const BodyPtr ball = test::MakeBody(test::Sphere({0, 0, 0}, 100, static_cast<int>(state.range(0))));
+  const BodyPtr sheet = MakeSlantedSheet(0.1);
   Measure(state, [&] {
     QORPolyBodySplitter splitter;
     return SUCCEEDED(splitter.Run(*ball, nullptr, *sheet, nullptr, 0)) &&

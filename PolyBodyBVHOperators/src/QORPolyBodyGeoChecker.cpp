@@ -60,8 +60,8 @@ class QORPolyGeoCheckSelfClearanceBridge final : public QORPolyBodySelfClearance
                     int secondTriangle, const QORMathPoint& secondWeights, double distance) override {
     QORPolyFace *const f = first->GetCell()->CastToFace(), *const g = second->GetCell()->CastToFace();
     Log(f, g, QORPolyBodyGeoChecker::ContactInFace, QORPolyBodyGeoChecker::Contact);
-    const QORMathPoint p = GetPoint(*f->GetMesh(), firstTriangle, firstWeights),
-                       q = GetPoint(*g->GetMesh(), secondTriangle, secondWeights);
+    const QORMathPoint p = GetPoint(*f->GetMesh(), firstTriangle, firstWeights);
+    const QORMathPoint q = GetPoint(*g->GetMesh(), secondTriangle, secondWeights);
     _observers.Tell([&](auto& observer) {
       observer.AddClearance(f, f->GetMesh(), firstTriangle, p, g, g->GetMesh(), secondTriangle, q, distance);
     });

@@ -84,9 +84,9 @@ bool PolyForm::Around(QORPolyGeometricForm::Kind kind, std::span<const QORMathPo
   const QORMathPoint& base = points[0];
   Eigen::Matrix3d squares = Eigen::Matrix3d::Zero();
   Eigen::Vector3d right = Eigen::Vector3d::Zero();
-  const QORMathVector u = (axis ^ (std::abs(axis.x) < 0.6 ? QORMathVector(1, 0, 0) : QORMathVector(0, 1, 0)))
-                              .Normalized(),
-                      v = axis ^ u;
+  const QORMathVector u =
+      (axis ^ (std::abs(axis.x) < 0.6 ? QORMathVector(1, 0, 0) : QORMathVector(0, 1, 0))).Normalized();
+  const QORMathVector v = axis ^ u;
   for (std::size_t i = 0; i < (isCone ? normals.size() : points.size()); ++i) {
     const QORMathVector away = (isCone ? onFacets[i] : points[i]) - base;
     const double x = away * u, y = away * v;

@@ -88,8 +88,9 @@ class Grower {
     for (int side = 0; side < 3; ++side) {
       const int next = _mesh.neighbours[seed][side].triangle;
       if (!TurnsAt(seed, side) || _mesh.regionOf[next] || WasTried(kind, next, next)) continue;
-      const QORMathPoint &from = _mesh.Corner(seed, side), &to = _mesh.Corner(seed, (side + 1) % 3),
-                         &apex = _mesh.Corner(seed, (side + 2) % 3);
+      const QORMathPoint& from = _mesh.Corner(seed, side);
+      const QORMathPoint& to = _mesh.Corner(seed, (side + 1) % 3);
+      const QORMathPoint& apex = _mesh.Corner(seed, (side + 2) % 3);
       QORMathPoint beyond;
       for (int i = 0; i < 3; ++i)
         if (_mesh.Corner(next, i) != from && _mesh.Corner(next, i) != to) beyond = _mesh.Corner(next, i);

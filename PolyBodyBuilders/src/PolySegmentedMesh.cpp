@@ -22,8 +22,10 @@ PolySegmentedMesh::PolySegmentedMesh(const QORIPolyMesh& mesh, std::span<const i
 
 void PolySegmentedMesh::MeasureTriangles() {
   for (int t = 0; t < Size(); ++t) {
-    const QORMathVector a = Corner(t, 1) - Corner(t, 0), b = Corner(t, 2) - Corner(t, 1),
-                        c = Corner(t, 0) - Corner(t, 2), normal = a ^ b;
+    const QORMathVector a = Corner(t, 1) - Corner(t, 0);
+    const QORMathVector b = Corner(t, 2) - Corner(t, 1);
+    const QORMathVector c = Corner(t, 0) - Corner(t, 2);
+    const QORMathVector normal = a ^ b;
     const double twiceArea = normal.Norm();
     areas[t] = twiceArea / 2;
     const double longest = std::sqrt(std::max({a.SquareNorm(), b.SquareNorm(), c.SquareNorm()}));

@@ -159,9 +159,9 @@ HRESULT QORPolyBodyFromTrianglesLinesBuilder::ConcatenateMesh(const float* verti
 }
 
 HRESULT QORPolyBodyFromTrianglesLinesBuilder::ConcatenateMesh(const QORIPolyMesh& mesh, int face) {
-  const std::vector<float> positions = ToFloats<3>(mesh, mesh.GetVertexPositionConstLayer(), QORMathPoint()),
-                           normals = ToFloats<3>(mesh, mesh.GetVertexNormalLayer(), QORMathVector()),
-                           uvs = ToFloats<2>(mesh, mesh.GetVertexUVLayer(), QORMathPoint2D());
+  const std::vector<float> positions = ToFloats<3>(mesh, mesh.GetVertexPositionConstLayer(), QORMathPoint());
+  const std::vector<float> normals = ToFloats<3>(mesh, mesh.GetVertexNormalLayer(), QORMathVector());
+  const std::vector<float> uvs = ToFloats<2>(mesh, mesh.GetVertexUVLayer(), QORMathPoint2D());
   std::vector<unsigned> triangles;
   for (const auto& corners : Poly::ReadCorners(mesh))
     for (int i = 0; i < 3 && corners[0]; ++i) triangles.push_back(corners[i] - 1);

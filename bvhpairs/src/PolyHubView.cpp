@@ -24,8 +24,8 @@ std::optional<HubView> HubView::Create(std::span<const Triangle> triangles) {
     const QORMathPoint &from = triangle[(k + 1) % 3], &to = triangle[(k + 2) % 3];
     squareReach =
         std::min(squareReach, QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(view._hub, {from, to}));
-    const QORMathPoint start = QORMathPoint() + (from - view._hub).Normalized(),
-                       end = QORMathPoint() + (to - view._hub).Normalized();
+    const QORMathPoint start = QORMathPoint() + (from - view._hub).Normalized();
+    const QORMathPoint end = QORMathPoint() + (to - view._hub).Normalized();
     // The arc between the two directions bulges out over its chord by no more than this.
     QORMathBox arc(start, end);
     arc.Inflate(1 - std::sqrt(std::max(0.0, 1 - start.SquareDistanceTo(end) / 4)));

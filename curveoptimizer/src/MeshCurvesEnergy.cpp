@@ -59,8 +59,8 @@ double Energy::Sum(const std::vector<QORMathPoint>& p, const std::vector<QORMath
     }
     if (curvature != 0 && !normals.empty() && n >= 3 && (isClosed || (previous < i && next > i))) {
       // The part of the second difference that lies in the surface.
-      const QORMathVector second = (p[next] - p[i]) + (p[previous] - p[i]),
-                          bend = second - normals[i] * (second * normals[i]);
+      const QORMathVector second = (p[next] - p[i]) + (p[previous] - p[i]);
+      const QORMathVector bend = second - normals[i] * (second * normals[i]);
       energy += curvature * bend.SquareNorm();
       pull(previous, bend * (2 * curvature));
       pull(i, bend * (-4 * curvature));

@@ -221,8 +221,9 @@ void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) co
 
   const Shadow shadow = Project(target, a, b, c);
   if (shadow.c < ShareTolerance) return SlideTo(location, a, b, shadow.b + shadow.c / 2);
-  const QORMathVector bar = At(b) - At(a), way = shadow.point - location.position,
-                      toApex = At(c) - location.position;
+  const QORMathVector bar = At(b) - At(a);
+  const QORMathVector way = shadow.point - location.position;
+  const QORMathVector toApex = At(c) - location.position;
   const double beyondApex = bar.GetAngleTo(way) - bar.GetAngleTo(toApex);
   if (std::abs(beyondApex) < ShareTolerance) {
     if (toApex.Norm() <= way.Norm() + _moveTolerance) return SlideTo(location, c, 0, 0);

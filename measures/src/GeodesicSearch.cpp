@@ -139,8 +139,8 @@ GeodesicPathElement GeodesicSearch::GetNearerEnd(int side) const {
 
 GeodesicPathElement GeodesicSearch::GetNextCrossing(int side, double t) const {
   // The triangle and the way's end lie on the same side here.
-  const GeodesicFlatPoint source = GetSource(side),
-                          apex = _graph.LayOut(side, _graph.Position(_graph.Apex(side)));
+  const GeodesicFlatPoint source = GetSource(side);
+  const GeodesicFlatPoint apex = _graph.LayOut(side, _graph.Position(_graph.Apex(side)));
   const double length = _graph.GetLength(side), x = t * length;
   const double apexLeft = (source.x - x) * apex.y - source.y * (apex.x - x);  // of the way
   GeodesicPathElement next;

@@ -187,8 +187,8 @@ Plugin::Placement Plugin::SolvePlacement(const Collapse& collapse) const {
 }
 
 QORMathPoint Plugin::GetPosition(const Collapse& collapse, const Placement& placement) const {
-  const QORMathPoint &kept = _graph->GetPosition(collapse.kept, collapse.frame),
-                     &removed = _graph->GetPosition(collapse.removed, collapse.frame);
+  const QORMathPoint& kept = _graph->GetPosition(collapse.kept, collapse.frame);
+  const QORMathPoint& removed = _graph->GetPosition(collapse.removed, collapse.frame);
   if (placement.choice == Solved)
     return QORMathPoint(placement.solution[0], placement.solution[1], placement.solution[2]) + _origin;
   return placement.choice == KeptNode      ? kept

@@ -222,8 +222,8 @@ HRESULT Checker::PrepareToMergeBars(QORPolyBarGraph&, int, int kept, int, int me
   if (const auto other = _lines.find(merged); other != _lines.end()) {
     const Line line = other->second;
     Line& own = _lines.try_emplace(kept, line).first->second;
-    const QORMathPoint &p = _graph.GetPosition(_graph.Node0(kept)),
-                       &q = _graph.GetPosition(_graph.Node1(kept));
+    const QORMathPoint& p = _graph.GetPosition(_graph.Node0(kept));
+    const QORMathPoint& q = _graph.GetPosition(_graph.Node1(kept));
     if (line.DistanceTo(p) + line.DistanceTo(q) <= own.DistanceTo(p) + own.DistanceTo(q)) own = line;
   }
   const double deviation = GetDeviation(merged);

@@ -262,8 +262,8 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
     // Anew, since nodes may have merged in the meantime.
     const std::vector<Meeting> meetings = FindMeetings(pairing);
     if (meetings.empty()) return;
-    const std::vector<int> own = CutChain(pairing.chains[0], 0, meetings),
-                           other = CutChain(pairing.chains[1], 1, meetings);
+    const std::vector<int> own = CutChain(pairing.chains[0], 0, meetings);
+    const std::vector<int> other = CutChain(pairing.chains[1], 1, meetings);
     for (const int chain : pairing.chains) _registry.DeleteChain(chain);
     if (own.empty() || other.empty()) return;
     int node = 0;

@@ -70,8 +70,8 @@ JUVSysJSONObject Describe(const QORPolyPPConfigurationFilter& filter) {
 JUVSysJSONValue QORPolyAssemblyPathPlanning3DChecker::GetScenario(const QORPolyPPDefinition& definition,
                                                                   const JUVSysJSONValue& solver,
                                                                   const std::string& name) const {
-  const JUVSysJSONValue scene = ToJson(GetScene(), name + ".scene"),
-                        moving = ToJson(GetMovingModel(), name + ".move");
+  const JUVSysJSONValue scene = ToJson(GetScene(), name + ".scene");
+  const JUVSysJSONValue moving = ToJson(GetMovingModel(), name + ".move");
   JUVSysJSONArray filters, operators;
   for (const auto& filter : GetFilters()) filters.Push(Describe(*filter));
   for (size_t i = 0; i < m_Passes.size(); ++i) {

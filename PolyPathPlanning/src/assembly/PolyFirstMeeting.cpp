@@ -307,8 +307,8 @@ class MeetingSearch {
 
   bool DoMeet(const Obstacle& obstacle, const Node& a, int first, const Node& b, int second,
               const Stretch& stretch) const {
-    const Triangle fixed = PlaceTriangle(a, first, obstacle.ofMeshes),
-                   moving = PlaceTriangle(b, second, _inBody);
+    const Triangle fixed = PlaceTriangle(a, first, obstacle.ofMeshes);
+    const Triangle moving = PlaceTriangle(b, second, _inBody);
     return (!_motion.isLeaving || IsEntering(fixed, moving, stretch)) &&
            DoMeet(fixed, moving, obstacle.gap, stretch.begin, stretch.end);
   }

@@ -64,8 +64,8 @@ void QORPolyCollisionContactData::AddEdges(const CrossedSurface& surface) {
   constexpr double Cosine45 = std::numbers::sqrt2 / 2;
   Poly::Map<std::pair<unsigned, unsigned>, std::size_t> known;
   for (const CrossedSurface::CutEdge& cut : surface.GetCutEdges()) {
-    const unsigned a = surface.FindVertex(*cut.triangle, cut.edge),
-                   b = surface.FindVertex(*cut.triangle, (cut.edge + 1) % 3);
+    const unsigned a = surface.FindVertex(*cut.triangle, cut.edge);
+    const unsigned b = surface.FindVertex(*cut.triangle, (cut.edge + 1) % 3);
     const QORMathVector way = vertices[b].position - vertices[a].position, along = way.Normalized();
     const QORMathVector ofFace = GetNormalAlong(*cut.triangle, cut.edge);
     const QORMathVector normal = (ofFace - along * (along * ofFace)).Normalized();

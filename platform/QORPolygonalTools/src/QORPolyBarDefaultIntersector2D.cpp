@@ -37,8 +37,10 @@ void WeighByDistances(double atStart, double atEnd, double weights[2]) {
 
 QORPolyIntersection QORPolyBarDefaultIntersector2D::Intersect(const QORPolyBar2D* first,
                                                               const QORPolyBar2D* second) const {
-  const QORMathPoint2D &a = EndOf(first, 0), &b = EndOf(first, 1), &c = EndOf(second, 0),
-                       &d = EndOf(second, 1);
+  const QORMathPoint2D& a = EndOf(first, 0);
+  const QORMathPoint2D& b = EndOf(first, 1);
+  const QORMathPoint2D& c = EndOf(second, 0);
+  const QORMathPoint2D& d = EndOf(second, 1);
   if (AreBoxesApart(a, b, c, d)) return {};
   const auto side = [&](const QORMathPoint2D& from, const QORMathPoint2D& to, const QORMathPoint2D& point) {
     return IsSamePlace(point, from) || IsSamePlace(point, to) ? 0

@@ -212,8 +212,8 @@ bool RoundedSweep2D::IsNear(const QORMathPoint2D& point, int vertex) {
 bool RoundedSweep2D::IsAttracted(const Piece& piece, int vertex) {
   if (!IsMagnet(vertex) && !IsMagnet(piece.start) && !IsMagnet(piece.right)) return false;
   const QORMathPoint2D& start = _coordinates.At(piece.start);
-  const QORMathVector2D along = InReaches(_coordinates.At(piece.right) - start),
-                        toVertex = InReaches(_coordinates.At(vertex) - start);
+  const QORMathVector2D along = InReaches(_coordinates.At(piece.right) - start);
+  const QORMathVector2D toVertex = InReaches(_coordinates.At(vertex) - start);
   const double squareLength = along.SquareNorm();
   const double share = squareLength > 0 ? std::clamp(toVertex * along / squareLength, 0.0, 1.0) : 0.0;
   return (toVertex - along * share).SquareNorm() < 1;

@@ -13,8 +13,8 @@ namespace {
 
 const std::array<QORMathVector, 3>& GetDirections() {
   static const std::array<QORMathVector, 3> directions = [] {
-    const QORMathVector first = QORMathVector(0.3517, 0.2171, 0.9106).Normalized(),
-                        second = (first ^ QORMathVector(0.6113, -0.7629, 0.2104)).Normalized();
+    const QORMathVector first = QORMathVector(0.3517, 0.2171, 0.9106).Normalized();
+    const QORMathVector second = (first ^ QORMathVector(0.6113, -0.7629, 0.2104)).Normalized();
     return std::array{first, second, first ^ second};
   }();
   return directions;

@@ -7,8 +7,9 @@
 class TransformNormals {
  public:
   explicit TransformNormals(const QORMathTransformation& t) {
-    const QORMathVector x = t * QORMathVector(1, 0, 0), y = t * QORMathVector(0, 1, 0),
-                        z = t * QORMathVector(0, 0, 1);
+    const QORMathVector x = t * QORMathVector(1, 0, 0);
+    const QORMathVector y = t * QORMathVector(0, 1, 0);
+    const QORMathVector z = t * QORMathVector(0, 0, 1);
     const double sign = t.IsReflection() ? -1 : 1;
     _x = sign * (y ^ z), _y = sign * (z ^ x), _z = sign * (x ^ y);
   }

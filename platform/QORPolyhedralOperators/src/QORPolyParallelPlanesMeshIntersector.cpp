@@ -92,8 +92,9 @@ class QORPolyParallelPlanesMeshIntersector::Cut {
     return GetPlaced(beyond).side == 0 && Turn(a, b, beyond) == -turn;
   }
   int Turn(int a, int b, int c) const {
-    const QORMathPoint2D p = Flatten(GetPlaced(a).point), q = Flatten(GetPlaced(b).point),
-                         r = Flatten(GetPlaced(c).point);
+    const QORMathPoint2D p = Flatten(GetPlaced(a).point);
+    const QORMathPoint2D q = Flatten(GetPlaced(b).point);
+    const QORMathPoint2D r = Flatten(GetPlaced(c).point);
     const double area = (q - p) ^ (r - p);
     return (area > 0) - (area < 0);
   }

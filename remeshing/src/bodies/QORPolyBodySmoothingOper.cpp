@@ -81,8 +81,8 @@ class FaceSmoother {
 
   /// Moves the inner vertices of a polyline to the same shares of the length of the reference.
   void FitPolyLineToPolyLine(const Polyline& polyline, const Polyline& reference) {
-    const std::vector<double> shares = GetShares(_mesh, polyline),
-                              marks = GetShares(*_reference.mesh, reference);
+    const std::vector<double> shares = GetShares(_mesh, polyline);
+    const std::vector<double> marks = GetShares(*_reference.mesh, reference);
     const auto texture = _reference.mesh->GetVertexTextureCoordLayer();
     std::size_t end = 1;
     for (std::size_t k = 1; k + 1 < shares.size() && !marks.empty(); ++k) {

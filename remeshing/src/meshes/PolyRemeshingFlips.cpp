@@ -34,8 +34,9 @@ bool MovesSurface(const QORMathPoint (&p)[4]) {
 
 /// Returns true if one of the two triangles is folded over the other, and the flip lays them side by side.
 bool Unfolds(const QORMathPoint (&p)[4]) {
-  const QORMathVector first = NormalOf({p[0], p[2], p[1]}), second = NormalOf({p[2], p[0], p[3]}),
-                      both = first + second;
+  const QORMathVector first = NormalOf({p[0], p[2], p[1]});
+  const QORMathVector second = NormalOf({p[2], p[0], p[3]});
+  const QORMathVector both = first + second;
   return std::min(first * both, second * both) < 0 && NormalOf({p[3], p[1], p[0]}) * both > 0 &&
          NormalOf({p[3], p[2], p[1]}) * both > 0;
 }

@@ -141,8 +141,8 @@ bool QORMAPSVertexStar::AreTrianglesFair(const Ring& ring) const {
 
   const double tolerance = QORGetDefaultTolerance().GetAngularTolerance();
   for (const auto& [a, b, c] : ring.triangles) {
-    const QORMathVector first = ring.positions[b] - ring.positions[a],
-                        second = ring.positions[c] - ring.positions[a];
+    const QORMathVector first = ring.positions[b] - ring.positions[a];
+    const QORMathVector second = ring.positions[c] - ring.positions[a];
     if (!ring.fan.IsClosed() && std::abs(first.GetAngleTo(second) - QORPIBY2) > QORPIBY2 - tolerance)
       return false;
     if ((first ^ second).Normalized() * mean < ShareOfLeastCosine * leastCosine) return false;

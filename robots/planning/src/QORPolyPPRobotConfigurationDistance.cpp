@@ -24,8 +24,8 @@ QORPolyPPRobotConfigurationDistance::QORPolyPPRobotConfigurationDistance(zul::Sh
   if (!_robot || !_robot->GetRobotModel()) return;
   const QORBVHTreeSet* bodies = _robot->GetBodyReps();
   for (const int id : _robot->GetRobotModel()->GetRobotPartIdList()) _samples.push_back(Sample(bodies, id));
-  const std::vector<int> ids = _robot->GetRobotModel()->GetRobotPartIdList(),
-                         leafs = _robot->GetRobotModel()->GetRobotLeafPartIdList();
+  const std::vector<int> ids = _robot->GetRobotModel()->GetRobotPartIdList();
+  const std::vector<int> leafs = _robot->GetRobotModel()->GetRobotLeafPartIdList();
   for (size_t i = 0; i < ids.size(); ++i)
     if (!_samples[i].empty() && std::ranges::count(leafs, ids[i]) > 0) _tips.push_back(i);
 

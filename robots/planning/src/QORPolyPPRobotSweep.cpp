@@ -14,8 +14,8 @@ void AppendThinned(std::vector<QORMathTransformation>& placements, const QORMath
   if (placements.size() >= 2) {
     const QORMathTransformation &before = placements[placements.size() - 2], &last = placements.back();
     if (before.GetMatrix() == last.GetMatrix() && last.GetMatrix() == next.GetMatrix()) {
-      const QORMathVector first = last.GetVector() - before.GetVector(),
-                          second = next.GetVector() - last.GetVector();
+      const QORMathVector first = last.GetVector() - before.GetVector();
+      const QORMathVector second = next.GetVector() - last.GetVector();
       if (second == QORMathVector()) return;
       if (first * second > 0 && first.GetAngleTo(second) <= QORGetDefaultTolerance().GetAngularTolerance())
         placements.pop_back();

@@ -203,8 +203,8 @@ HRESULT ContactImprinter::AddBars(const OverlapContactGeo& side, QORPolyOverlayC
   const auto addBars = [&](const QORPolyBodyCellContact::CurveGeo& curve) {
     const std::vector<int>& points = curve.Indices;
     for (std::size_t i = curve.Closed ? 0 : 1; i < points.size(); ++i) {
-      QORPolyOverlayTip *const a = side.Points[points[i == 0 ? points.size() - 1 : i - 1]].Tip,
-                               *const b = side.Points[points[i]].Tip;
+      QORPolyOverlayTip* const a = side.Points[points[i == 0 ? points.size() - 1 : i - 1]].Tip;
+      QORPolyOverlayTip* const b = side.Points[points[i]].Tip;
       QORPolyOverlayBar* bar = nullptr;
       if (a == b) continue;
       if (const HRESULT code = AddSegmentBetweenTips(_overlay, a, b, bar, cell, true); FAILED(code))

@@ -108,13 +108,13 @@ HRESULT TriangleContactOperator::GetNonTolerantContactInfo(const QORBVHNodeConst
                                                            std::vector<Triangle>& triangles) const {
   const bool isWithinOne = &first == &second;
   const SimpleFanCorners fans = isWithinOne ? SimpleFanCorners(_overlay) : SimpleFanCorners();
-  const HubLeaves hubsOfFirst = isWithinOne ? HubLeaves() : FindHubLeaves(first, second.GetBox()),
-                  hubsOfSecond = isWithinOne ? HubLeaves() : FindHubLeaves(second, first.GetBox());
+  const HubLeaves hubsOfFirst = isWithinOne ? HubLeaves() : FindHubLeaves(first, second.GetBox());
+  const HubLeaves hubsOfSecond = isWithinOne ? HubLeaves() : FindHubLeaves(second, first.GetBox());
   const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
     if (!a.GetBox().IsIntersecting(b.GetBox())) return false;
     if (!a.GetAttribute() || !b.GetAttribute()) return true;
-    const QORPolyOverlayFace *faceA = CellBVHAttribute::GetOverlayFace(a),
-                             *faceB = CellBVHAttribute::GetOverlayFace(b);
+    const QORPolyOverlayFace* faceA = CellBVHAttribute::GetOverlayFace(a);
+    const QORPolyOverlayFace* faceB = CellBVHAttribute::GetOverlayFace(b);
     return !faceA || !faceB || operandFilter(faceA->operand->index, faceB->operand->index);
   };
   const auto leafPair = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b, NodeQuery& query) {

@@ -158,14 +158,14 @@ bool SievedTriangle::AreJoinedCorners(const SievedTriangle& other, const int own
   const QORPolyBodyOverlay& overlay = cell->GetOverlay();
   const QORPolyOverlayPoint* points[2];
   for (int i = 0; i < count; ++i) {
-    const QORPolyOverlayTip *first = cell->GetTip(vertices[own[i]]),
-                            *second = other.cell->GetTip(other.vertices[others[i]]);
+    const QORPolyOverlayTip* first = cell->GetTip(vertices[own[i]]);
+    const QORPolyOverlayTip* second = other.cell->GetTip(other.vertices[others[i]]);
     if (!first || !second || !(points[i] = overlay.FindPoint(first, second))) return false;
   }
   if (count == 1) return true;
-  const QORPolyOverlayBar *bar = cell->GetBar(vertices[own[0]], vertices[own[1]]),
-                          *otherBar =
-                              other.cell->GetBar(other.vertices[others[0]], other.vertices[others[1]]);
+  const QORPolyOverlayBar* bar = cell->GetBar(vertices[own[0]], vertices[own[1]]);
+  const QORPolyOverlayBar* otherBar =
+      other.cell->GetBar(other.vertices[others[0]], other.vertices[others[1]]);
   return bar && otherBar && QORPolyOverlayContactDetector::HasSegment(points[0], points[1], bar, otherBar);
 }
 

@@ -83,8 +83,8 @@ HRESULT ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, s
 }
 
 HRESULT ConformalPointOperator::MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points) {
-  QORPolyOverlayTip *first = GetOrCreateTip(_overlay, pair.first),
-                    *second = GetOrCreateTip(_overlay, pair.second);
+  QORPolyOverlayTip* first = GetOrCreateTip(_overlay, pair.first);
+  QORPolyOverlayTip* second = GetOrCreateTip(_overlay, pair.second);
   QORPolyOverlayPoint* point = nullptr;
   const HRESULT code = first && second ? _overlay.AddPointOnElements(first, second, point) : E_FAIL;
   if (FAILED(code)) return code;

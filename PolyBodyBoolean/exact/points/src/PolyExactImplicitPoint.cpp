@@ -242,8 +242,9 @@ template <class Number>
 auto UncachedThreePlanesPoint::ComputeOffset() const -> Offset<Number> {
   // Seen from a corner of the first plane, only the other two have a distance.
   const QORMathPoint& origin = _planes[0][0];
-  const Vector<Number> n0 = Normal<Number>(_planes[0]), n1 = Normal<Number>(_planes[1]),
-                       n2 = Normal<Number>(_planes[2]);
+  const Vector<Number> n0 = Normal<Number>(_planes[0]);
+  const Vector<Number> n1 = Normal<Number>(_planes[1]);
+  const Vector<Number> n2 = Normal<Number>(_planes[2]);
   const Vector<Number> n01 = Cross(n0, n1);
   const Vector<Number> u = Scaled(Cross(n2, n0), Dot(n1, Between<Number>(origin, _planes[1][0])));
   const Vector<Number> v = Scaled(n01, Dot(n2, Between<Number>(origin, _planes[2][0])));

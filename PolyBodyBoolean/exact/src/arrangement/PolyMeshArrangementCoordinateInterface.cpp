@@ -119,8 +119,8 @@ int CoordinateInterface::Orientation(QORPolyVertex2D* a, QORPolyVertex2D* b, QOR
 QORPolyVertex2D* CoordinateInterface::IsIntersecting(const Bar& lower, const Bar& upper) {
   QORPolyVertex2D* crossing = QORPolyExactCoordinateInterface2D::IsIntersecting(lower, upper);
   if (!crossing) return nullptr;
-  const BarSupport first = BarSupport::FromWord(lower.bar->word),
-                   second = BarSupport::FromWord(upper.bar->word);
+  const BarSupport first = BarSupport::FromWord(lower.bar->word);
+  const BarSupport second = BarSupport::FromWord(upper.bar->word);
   Define(VertexKey::OfCrossing(_owner, first, second));
   PutOn(crossing->index, first);
   PutOn(crossing->index, second);

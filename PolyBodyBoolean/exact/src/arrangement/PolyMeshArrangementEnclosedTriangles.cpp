@@ -75,8 +75,9 @@ int GetTurn(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& p)
 
 /// Returns true if the line down from a point that is not on the triangle crosses it.
 bool IsBelow(const MeshAccess& mesh, int triangle, const QORMathPoint& p) {
-  const QORMathPoint &a = mesh.Corner(triangle, 0), &b = mesh.Corner(triangle, 1),
-                     &c = mesh.Corner(triangle, 2);
+  const QORMathPoint& a = mesh.Corner(triangle, 0);
+  const QORMathPoint& b = mesh.Corner(triangle, 1);
+  const QORMathPoint& c = mesh.Corner(triangle, 2);
   const int turn = GetTurn(a, b, p);
   if (turn == 0 || GetTurn(b, c, p) != turn || GetTurn(c, a, p) != turn) return false;
   return QORExpShewchuk::orient3d(b.data(), c.data(), p.data(), a.data(), a.data(), a.data()) * turn > 0;

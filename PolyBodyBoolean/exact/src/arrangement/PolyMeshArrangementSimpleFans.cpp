@@ -10,8 +10,8 @@ namespace Poly::MeshArrangement {
 
 std::vector<char> FindSimpleFans(const MeshAccess& mesh, ThreadMode mode, const std::vector<char>& isAsked) {
   // The corners at each point as a list; corner k of triangle t is 3 t + k.
-  std::vector<int> first = LargeArray(mesh.points.size(), mode, -1),
-                   next = LargeArray<int>(3 * mesh.corners.size(), mode);
+  std::vector<int> first = LargeArray(mesh.points.size(), mode, -1);
+  std::vector<int> next = LargeArray<int>(3 * mesh.corners.size(), mode);
   ForEachIndex(mesh.Size(), mode, [&](int t) {
     for (int k = 0; k < 3; ++k)
       if (const int point = mesh.corners[t][k]; isAsked.empty() || isAsked[point])

@@ -175,8 +175,11 @@ void LazyTriangulator::FindHolders(const std::vector<Vertex>& vertices,
 }
 
 bool LazyTriangulator::MayHold(int triangle, const QORMathBox& point) const {
-  const QORMathPoint &a = _mesh.Corner(triangle - 1, 0), &b = _mesh.Corner(triangle - 1, 1),
-                     &c = _mesh.Corner(triangle - 1, 2), &low = point.GetLow(), &high = point.GetHigh();
+  const QORMathPoint& a = _mesh.Corner(triangle - 1, 0);
+  const QORMathPoint& b = _mesh.Corner(triangle - 1, 1);
+  const QORMathPoint& c = _mesh.Corner(triangle - 1, 2);
+  const QORMathPoint& low = point.GetLow();
+  const QORMathPoint& high = point.GetHigh();
   // Above the rounding errors of coordinates.
   const double slack = 8 * DBL_EPSILON * _size;
   for (int axis = 0; axis < 3; ++axis)

@@ -224,8 +224,9 @@ bool IsOpen(const MeshAccess& mesh, const TriangleTree& tree, int triangle, int 
       corner + ((mesh.Corner(triangle, 1) - corner) + (mesh.Corner(triangle, 2) - corner)) * (1 / 3.0);
   const auto isInTheWay = [&](int other) {
     const int u = (axis + 1) % 3, v = (axis + 2) % 3;
-    const QORMathVector a = mesh.Corner(other, 0) - p, b = mesh.Corner(other, 1) - p,
-                        c = mesh.Corner(other, 2) - p;
+    const QORMathVector a = mesh.Corner(other, 0) - p;
+    const QORMathVector b = mesh.Corner(other, 1) - p;
+    const QORMathVector c = mesh.Corner(other, 2) - p;
     const double ofA = b[u] * c[v] - b[v] * c[u], ofB = c[u] * a[v] - c[v] * a[u],
                  ofC = a[u] * b[v] - a[v] * b[u];
     return (ofA > 0) == (ofB > 0) && (ofB > 0) == (ofC > 0) &&

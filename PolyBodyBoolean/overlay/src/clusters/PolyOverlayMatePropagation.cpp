@@ -53,8 +53,8 @@ HRESULT PropagateSegmentOnPermanentMates(QORPolyOverlayBar* bar, QORPolyCosegmen
   copies.Insert(bar);
   for (const QORPolyOverlayCoelement* side : GetSidesToMates(host)) {
     QORPolyOverlayElement* mate = side->GetMate()->support;
-    QORPolyOverlayTip *start = GetPermanentTipOnElement(bar->GetTip(0), mate),
-                      *end = GetPermanentTipOnElement(bar->GetTip(1), mate);
+    QORPolyOverlayTip* start = GetPermanentTipOnElement(bar->GetTip(0), mate);
+    QORPolyOverlayTip* end = GetPermanentTipOnElement(bar->GetTip(1), mate);
     QORPolyOverlayBar* copy = nullptr;
     const HRESULT code =
         start && end ? AddSegmentBetweenTips(overlay, start, end, copy, mate->cell, true) : E_FAIL;

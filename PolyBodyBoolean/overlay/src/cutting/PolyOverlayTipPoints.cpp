@@ -111,8 +111,8 @@ HRESULT GetOrAddBarBetweenTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a
 HRESULT AddSegmentBetweenTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
                               QORPolyOverlayBar*& bar, QORPolyOverlayCell* hint, bool addLink) {
   bar = nullptr;
-  QORPolyOverlayElement *underA = a ? GetExplicitElement(a) : nullptr,
-                        *underB = b ? GetExplicitElement(b) : nullptr;
+  QORPolyOverlayElement* underA = a ? GetExplicitElement(a) : nullptr;
+  QORPolyOverlayElement* underB = b ? GetExplicitElement(b) : nullptr;
   QORPolyOverlayElement* host = underA && underB ? GetFirstCommonSupport(underA, underB, hint) : nullptr;
   return host ? GetOrAddBarBetweenTips(overlay, a, b, bar, host, addLink) : E_FAIL;
 }

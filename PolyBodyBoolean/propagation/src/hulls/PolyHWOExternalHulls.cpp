@@ -217,8 +217,9 @@ std::vector<double> GetVolumes(const QORPolyBodyOverlay& overlay, const Triangle
       if (patch < 0) continue;
       const QORMathPoint middle = layer.patches[patch].box.GetBoxCenter();
       const OrientedTriangle corners(face, triangle, 0);
-      const QORMathVector a = corners.GetPosition(0) - middle, b = corners.GetPosition(1) - middle,
-                          c = corners.GetPosition(2) - middle;
+      const QORMathVector a = corners.GetPosition(0) - middle;
+      const QORMathVector b = corners.GetPosition(1) - middle;
+      const QORMathVector c = corners.GetPosition(2) - middle;
       volumes[patch] += GetTriangleFirstWN(face, triangle, 0) * (a * (b ^ c)) / 6;
     }
   for (std::size_t patch = 0; patch < volumes.size(); ++patch) {

@@ -184,8 +184,8 @@ bool QORPolyOverlayWNPropagator::DoNeighboursAgree() const {
     if (onBar.size() != 2) return;
     for (const int k : {0, 1}) {
       const OrientedTriangle &from = onBar[k], &to = onBar[1 - k];
-      const std::vector<int> left = getNumbers(from, from.IsReversed()),
-                             entered = getNumbers(to, !to.IsReversed());
+      const std::vector<int> left = getNumbers(from, from.IsReversed());
+      const std::vector<int> entered = getNumbers(to, !to.IsReversed());
       for (const int operand : _selected)
         agree &= left[operand] == entered[operand] || (operand < 2 && _sides[operand] == BothSides);
     }

@@ -46,8 +46,8 @@ bool IsConstraintBar(QORPolyOverlayFace* face, int a, int b) {
     if (!IsTriangleKept(around.face, around.triangle)) inPlay.push_back(around);
   if (inPlay.size() != 2 || inPlay[0].face != inPlay[1].face) return true;
   // The border of an absorbed surface need not be an edge.
-  const OperandJumps first = GetTriangleJumps(inPlay[0].face, inPlay[0].triangle),
-                     second = GetTriangleJumps(inPlay[1].face, inPlay[1].triangle);
+  const OperandJumps first = GetTriangleJumps(inPlay[0].face, inPlay[0].triangle);
+  const OperandJumps second = GetTriangleJumps(inPlay[1].face, inPlay[1].triangle);
   return !std::equal(first.begin(), first.end(), second.begin(), second.end());
 }
 

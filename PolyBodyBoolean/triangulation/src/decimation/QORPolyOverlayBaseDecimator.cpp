@@ -260,10 +260,10 @@ HRESULT BaseDecimator::GlueDegenerateTriangle(const Triangle& key) {
 
   const int apex = vertices[staying[0]], left = vertices[(staying[0] + 1) % 3],
             right = vertices[(staying[0] + 2) % 3];
-  QORPolyOverlayBar *first = GetOrCreateBarOfVertexPair(face, apex, left),
-                    *second = GetOrCreateBarOfVertexPair(face, apex, right);
-  QORPolyOverlayPoint *atApex = nullptr,
-                      *atBase = _overlay.FindPoint(face->GetTip(left), face->GetTip(right));
+  QORPolyOverlayBar* first = GetOrCreateBarOfVertexPair(face, apex, left);
+  QORPolyOverlayBar* second = GetOrCreateBarOfVertexPair(face, apex, right);
+  QORPolyOverlayPoint* atApex = nullptr;
+  QORPolyOverlayPoint* atBase = _overlay.FindPoint(face->GetTip(left), face->GetTip(right));
   _overlay.GetOrAddPointOfElement(face->GetOrAddTip(apex), atApex);
   if (!first || !second || !atApex || !atBase) return E_FAIL;
   QORPolyOverlaySegment* segment = nullptr;

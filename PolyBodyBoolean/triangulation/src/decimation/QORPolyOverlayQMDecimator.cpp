@@ -143,8 +143,8 @@ class QMDecimator::Cluster {
   }
 
   bool KeepsNormals(const Entry& entry, const Star& star) const {
-    const QORMathPoint &here = _decimator.GetPosition(GetTarget()),
-                       &there = _decimator.GetPosition(entry.node);
+    const QORMathPoint& here = _decimator.GetPosition(GetTarget());
+    const QORMathPoint& there = _decimator.GetPosition(entry.node);
     const std::vector<Wing>& moving = entry.movesCluster ? _wings : star.wings;
     return std::none_of(moving.begin(), moving.end(), [&](const Wing& wing) {
       return !wing.Has(entry.node) && TurnsTooFar(here, there, wing.positions[0], wing.positions[1]);

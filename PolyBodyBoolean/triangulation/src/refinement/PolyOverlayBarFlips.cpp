@@ -27,8 +27,9 @@ bool IsFlipPossible(const QORPolyExactArithmetic& arithmetic, double distance, d
   if (!(product * product > std::cos(angle) * first.SquareNorm() * second.SquareNorm())) return false;
 
   // Opposite normals of equal length give no plane; then all places are 0 and the signs refuse.
-  const QORMathVector normal = (first + second).Normalized(), across = (normal ^ (p[1] - p[0])).Normalized(),
-                      along = across ^ normal;
+  const QORMathVector normal = (first + second).Normalized();
+  const QORMathVector across = (normal ^ (p[1] - p[0])).Normalized();
+  const QORMathVector along = across ^ normal;
   const auto project = [&](const QORMathPoint& point) {
     return QORMathPoint2D((point - p[0]) * along, (point - p[0]) * across);
   };

@@ -99,8 +99,8 @@ HRESULT AddPermanentSegments(QORPolyBodyOverlay& overlay,
   for (QORPolyOverlayBar* bar : newBars) {
     const HRESULT code =
         clusters.IterateOnCluster(GetExplicitBar(bar), [&](QORPolyOverlayElement* member, const int*) {
-          const QORPolyOverlayTip *first = GetPermanentTipOnElement(bar->GetTip(0), member),
-                                  *second = GetPermanentTipOnElement(bar->GetTip(1), member);
+          const QORPolyOverlayTip* first = GetPermanentTipOnElement(bar->GetTip(0), member);
+          const QORPolyOverlayTip* second = GetPermanentTipOnElement(bar->GetTip(1), member);
           QORPolyOverlayBar* mate =
               first && second ? overlay.FindImplicitBar(first, second, member->cell) : nullptr;
           QORPolyOverlaySegment* segment = nullptr;

@@ -35,8 +35,8 @@ enum class PairKind { NotOnOneSide, SidePiece, PassesOverTip };
 
 PairKind Classify(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* first,
                   const QORPolyVertex2D* second) {
-  QORPolyOverlayTip *a = Poly::GetAttribute<QORPolyOverlayTip>(first),
-                    *b = Poly::GetAttribute<QORPolyOverlayTip>(second);
+  QORPolyOverlayTip* a = Poly::GetAttribute<QORPolyOverlayTip>(first);
+  QORPolyOverlayTip* b = Poly::GetAttribute<QORPolyOverlayTip>(second);
   const QORPolyOverlayBar* side = a && b ? FindCommonSide(triangle, a, b) : nullptr;
   if (!side) return PairKind::NotOnOneSide;
   return GetTipsBetween(side, a, b).empty() ? PairKind::SidePiece : PairKind::PassesOverTip;

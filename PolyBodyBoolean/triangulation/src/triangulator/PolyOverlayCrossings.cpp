@@ -182,8 +182,8 @@ void ReclassifyCrossing(const QORPolyBodyOverlay& overlay, CrossingRecord& recor
   CrossingRecord moved = record;
   if (QORPolyOverlayReclassifier(overlay.GetOptions()).ReclassifyTipContact(moved) != S_OK) return;
   if (moved.IsBetweenTips()) {
-    const QORPolyOverlayElement *first = GetExplicitElement(moved.side[0].support),
-                                *second = GetExplicitElement(moved.side[1].support);
+    const QORPolyOverlayElement* first = GetExplicitElement(moved.side[0].support);
+    const QORPolyOverlayElement* second = GetExplicitElement(moved.side[1].support);
     if (moved.IsSingleSided() || (!IsSameOrSubElement(first, second) && !IsSameOrSubElement(second, first)))
       return;
   }

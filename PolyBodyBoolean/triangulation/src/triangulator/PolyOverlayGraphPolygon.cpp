@@ -56,8 +56,8 @@ class GraphPolygonObserver final : public QORPolyPolygonObserver2D {
     return S_OK;
   }
   HRESULT PrepareToMergeBars(QORPolyBar2D* kept, QORPolyBar2D* gone) override {
-    QORPolyOverlayBar *const present = Poly::GetAttribute<QORPolyOverlayBar>(kept),
-                             *const other = Poly::GetAttribute<QORPolyOverlayBar>(gone);
+    QORPolyOverlayBar* const present = Poly::GetAttribute<QORPolyOverlayBar>(kept);
+    QORPolyOverlayBar* const other = Poly::GetAttribute<QORPolyOverlayBar>(gone);
     if (!present)
       Poly::SetAttribute(kept, other);
     else if (other != present)

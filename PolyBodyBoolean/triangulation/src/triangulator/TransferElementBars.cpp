@@ -85,8 +85,8 @@ class TransferElement::BarImage {
   HRESULT Join(QORPolyOverlayElement* image, QORPolyOverlayTip* a, QORPolyOverlayTip* b) {
     HRESULT code = E_FAIL;
     for (int first = 0; first < (a == b ? 1 : 2); ++first) {
-      QORPolyOverlayPoint *begin = FindJoint(_bar->GetTip(first), a),
-                          *end = FindJoint(_bar->GetTip(1 - first), b);
+      QORPolyOverlayPoint* begin = FindJoint(_bar->GetTip(first), a);
+      QORPolyOverlayPoint* end = FindJoint(_bar->GetTip(1 - first), b);
       if (!begin || !end) continue;
       if (end->id < begin->id) std::swap(begin, end);
       QORPolyOverlaySegment* segment = nullptr;

@@ -194,8 +194,8 @@ void UpdateOperator::RemoveCrossingBars(QORPolyOverlayTriangle* triangle, Workin
   KeySet<QORPolyOverlayBar*> chosen;
   data.search.Run(data.scratch,
                   [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection&) {
-                    QORPolyOverlayBar *a = Poly::GetAttribute<QORPolyOverlayBar>(first),
-                                      *b = Poly::GetAttribute<QORPolyOverlayBar>(second);
+                    QORPolyOverlayBar* a = Poly::GetAttribute<QORPolyOverlayBar>(first);
+                    QORPolyOverlayBar* b = Poly::GetAttribute<QORPolyOverlayBar>(second);
                     const bool isA = data.candidates.Contains(a), isB = data.candidates.Contains(b);
                     if ((isA || isB) && !chosen.Contains(a) && !chosen.Contains(b))
                       chosen.Insert(isA && (!isB || a->id <= b->id) ? a : b);
