@@ -108,8 +108,9 @@ std::vector<Hit> CastAtAll(const std::vector<Soup>& world, const QORMathPoint& o
   std::vector<Hit> hits;
   for (std::size_t object = 0; object < world.size(); ++object)
     for (std::size_t t = 0; t < world[object].triangles.size(); ++t) {
-      const QORMathVector a = world[object].Corner(t, 0) - origin, b = world[object].Corner(t, 1) - origin,
-                          c = world[object].Corner(t, 2) - origin;
+      const QORMathVector a = world[object].Corner(t, 0) - origin;
+      const QORMathVector b = world[object].Corner(t, 1) - origin;
+      const QORMathVector c = world[object].Corner(t, 2) - origin;
       const double ab = (a ^ b) * d, bc = (b ^ c) * d, ca = (c ^ a) * d;
       if (!((ab > 0 && bc > 0 && ca > 0) || (ab < 0 && bc < 0 && ca < 0))) continue;
       const QORMathVector normal = (b - a) ^ (c - a);

@@ -11,8 +11,8 @@ namespace {
 TEST(FaceFlip, TurnsOneSheetOverAndTellsItsBars) {
   // Two squares of 3 x 3 cells, one above the other, whose triangles look up.
   test::Random unused(0);
-  const test::Soup lower = test::Sheet(1, 1, 3, 3, 0, unused),
-                   upper = test::Moved(lower, QORMathTransformation(QORMathVector(0, 0, 1)));
+  const test::Soup lower = test::Sheet(1, 1, 3, 3, 0, unused);
+  const test::Soup upper = test::Moved(lower, QORMathTransformation(QORMathVector(0, 0, 1)));
   QORPolyBodyBarGraph graph;
   ASSERT_EQ(QORPolyBodyBarGraphBuilder().Run(*test::MakeBody(test::Together({lower, upper})), nullptr,
                                              nullptr, graph),

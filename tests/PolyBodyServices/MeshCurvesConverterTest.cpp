@@ -57,8 +57,8 @@ TEST(MeshCurvesConverter, PatchesBecomeOneMesh) {
     ASSERT_EQ(result->GetNbEdges(), body->GetNbEdges());
     EXPECT_EQ(result->GetNbVertices(), body->GetNbVertices());
     for (int e = 1; e <= body->GetNbEdges(); ++e) {
-      const QORIPolyCurve &from = *Poly::GetCurve(body->GetEdge(e)),
-                          &to = *Poly::GetCurve(result->GetEdge(e));
+      const QORIPolyCurve& from = *Poly::GetCurve(body->GetEdge(e));
+      const QORIPolyCurve& to = *Poly::GetCurve(result->GetEdge(e));
       EXPECT_TRUE(dynamic_cast<const QORIPolyMeshCurve&>(to).GetMesh() == &mesh);
       ASSERT_EQ(to.GetNbVertices(), from.GetNbVertices());
       for (int row = from.GetFirstVertex(), other = to.GetFirstVertex(); row;

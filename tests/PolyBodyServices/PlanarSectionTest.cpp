@@ -144,8 +144,9 @@ TEST(PlanarSection, WallsInsideTheMaterialDoNotShow) {
     QORPolyFace* const face = body->MakeFace(test::MakeMesh(part).get());
     for (const auto& [volume, orientation] : uses) body->VolumeAddFace(volume, face, orientation);
   };
-  QORPolyVolume *const left = body->MakeVolume(), *const right = body->MakeVolume(),
-                       *const gap = body->MakeVolume();
+  QORPolyVolume* const left = body->MakeVolume();
+  QORPolyVolume* const right = body->MakeVolume();
+  QORPolyVolume* const gap = body->MakeVolume();
   gap->SetFlags(Poly::VoidVolume);
   const Soup a = test::Box({0, 0, 0}, {3, 3, 3}), b = test::Box({3, 0, 0}, {5, 3, 3}),
              c = test::Box({1, 1, 1}, {2, 2, 2});

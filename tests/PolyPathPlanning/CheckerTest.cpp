@@ -51,8 +51,9 @@ struct Checkers : testing::Test {
   test::Output output;
   QORPolyUniformRandomGenerator generator;
   zul::SharedPtr<Line> space = zul::MakeShared<Line>(generator);
-  QORPolyPPPositionPtr a = space->CreatePosition({0, 0}, false), b = space->CreatePosition({8, 0}, false),
-                       last;
+  QORPolyPPPositionPtr a = space->CreatePosition({0, 0}, false);
+  QORPolyPPPositionPtr b = space->CreatePosition({8, 0}, false);
+  QORPolyPPPositionPtr last;
   Recorder checker;
 };
 

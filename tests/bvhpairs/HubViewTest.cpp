@@ -25,8 +25,8 @@ TEST(HubView, TrianglesThatAreSaidToMeetOnlyAtTheirHubsAreFarApartAtTheirRims) {
   for (int i = 0; i < 20000; ++i) {
     const double distance = i % 2 * 0.05;
     const QORMathPoint hub(4, 5, 6), otherHub = hub + somewhere(distance / 2);
-    const Triangle first = {hub, hub + somewhere(1), hub + somewhere(1)},
-                   second = {otherHub, otherHub + somewhere(2), otherHub + somewhere(2)};
+    const Triangle first = {hub, hub + somewhere(1), hub + somewhere(1)};
+    const Triangle second = {otherHub, otherHub + somewhere(2), otherHub + somewhere(2)};
     const auto a = Poly::HubView::Create({&first, 1}), b = Poly::HubView::Create({&second, 1});
     ASSERT_TRUE(a && b);
     if (!a->MeetsOnlyAtHub(*b, distance)) continue;

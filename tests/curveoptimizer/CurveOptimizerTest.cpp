@@ -274,8 +274,9 @@ TEST_F(CurveOptimizer, CurvesStayTogetherShortOnesGoAndTheFacesAddUp) {
   const test::Soup ball = test::Sphere({}, 20, 12);
   for (const bool inPlace : {true, false}) {
     const Body body = test::MakeBody(ball);
-    QORPolyVertex *const north = body->MakeVertex(), *const beside = body->MakeVertex(),
-                         *const south = body->MakeVertex();
+    QORPolyVertex* const north = body->MakeVertex();
+    QORPolyVertex* const beside = body->MakeVertex();
+    QORPolyVertex* const south = body->MakeVertex();
     const QORMathPoint pole(0, 0, 20), nearPole(2, 0, 20), bottom(0, 0, -20);
     const Surface draws = MakeSurface(QORPolyMathSurface::Plane, {0, 0.5, 0}, {0, 1, 0});
     for (int k = 0; k < 4; ++k) {

@@ -80,9 +80,9 @@ TEST(Deviation, EqualsAllTrianglesWithTheSideOfTheWindingNumber) {
     const QORMathTransformation away(QORMathVector(i % 5 ? 0 : 1e5, 0, 0));
     const double rounding = i % 5 ? 1e-13 : 1e-9;
     const QORMathTransformation stretch(QORMath3x3Matrix({1, 0.2, 0}, {0, -2, 0}, {0, 0, 0.5}), {1, 2, 3});
-    const QORMathTransformation inTree = away * test::RandomMotion(random),
-                                placement = test::RandomMotion(random),
-                                position = i % 3 ? test::RandomMotion(random) : stretch;
+    const QORMathTransformation inTree = away * test::RandomMotion(random);
+    const QORMathTransformation placement = test::RandomMotion(random);
+    const QORMathTransformation position = i % 3 ? test::RandomMotion(random) : stretch;
     const test::Soup placed = test::Moved(solid, position * placement * inTree);
     const std::vector<QORMathPoint> points = RandomPoints(random, placed, 400, 1e6 * rounding);
 

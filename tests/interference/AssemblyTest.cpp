@@ -369,10 +369,12 @@ zul::SharedPtr<QORBVHTree> MakeTreeOfBodies(const std::vector<BodyPtr>& bodies) 
 
 TEST(Assembly, AnObjectMayHaveSeveralBodies) {
   using Clash = QORPolyClashInterf;
-  const BodyPtr left = MakeBody(Box({}, {2, 2, 2})), right = MakeBody(Box({9, 0, 0}, {13, 4, 4})),
-                corner = MakeBody(Box({1, 1, 1}, {3, 3, 3})), far = MakeBody(Box({1, 1, 8}, {2, 2, 9})),
-                inLeft = MakeBody(Box({0.5, 0.5, 0.5}, {1.5, 1.5, 1.5})),
-                inRight = MakeBody(Box({10, 1, 1}, {12, 3, 3}));
+  const BodyPtr left = MakeBody(Box({}, {2, 2, 2}));
+  const BodyPtr right = MakeBody(Box({9, 0, 0}, {13, 4, 4}));
+  const BodyPtr corner = MakeBody(Box({1, 1, 1}, {3, 3, 3}));
+  const BodyPtr far = MakeBody(Box({1, 1, 8}, {2, 2, 9}));
+  const BodyPtr inLeft = MakeBody(Box({0.5, 0.5, 0.5}, {1.5, 1.5, 1.5}));
+  const BodyPtr inRight = MakeBody(Box({10, 1, 1}, {12, 3, 3}));
   const struct {
     BodyPtr other;  ///< of the second object, beside the one that lies in the first object
     bool isComplete;

@@ -28,8 +28,8 @@ TEST(Collisions, ABoxSinksIntoAPlate) {
     SCOPED_TRACE(variant);
     const bool isBoxFirst = variant & 1, oneDirection = variant & 2;
     const QORMathTransformation motion = variant & 4 ? Turn : QORMathTransformation();
-    const BodyPtr box = MakeBoxBody({1, 5, 4.8}, {3, 8, 9}, motion),
-                  plate = MakeBody(Moved(Box({}, {10, 20, 5}), motion));
+    const BodyPtr box = MakeBoxBody({1, 5, 4.8}, {3, 8, 9}, motion);
+    const BodyPtr plate = MakeBody(Moved(Box({}, {10, 20, 5}), motion));
     Scene scene({isBoxFirst ? box : plate, isBoxFirst ? plate : box});
     QORPolyInterfCollisionOper oper;
     oper.SetOneDirectionPerCollision(oneDirection);
@@ -207,8 +207,8 @@ TEST(Depenetration, CarriesVerticesOut) {
   ExpectVectors((*oper.GetResult())[1], 1, 1, up * 0.5);
 
   // Two bars cross, and only their edges pass through each other.
-  const BodyPtr along = MakeBoxBody({-9, -1, -0.25}, {9, 1, 2}),
-                across = MakeBoxBody({-1, -9, -2}, {1, 9, 0});
+  const BodyPtr along = MakeBoxBody({-9, -1, -0.25}, {9, 1, 2});
+  const BodyPtr across = MakeBoxBody({-1, -9, -2}, {1, 9, 0});
   oper.SetOperands(*along, &Turn, 0, *across, &Turn, 7);
   ASSERT_EQ(oper.Run(), S_OK);
   QORPolyInterfDepenetration& crossing = *(*oper.GetResult())[1];

@@ -167,8 +167,8 @@ TEST(TreeMeasures, BoxesFaceToFace) {
   for (int i = 0; i < test::Cases(100); ++i) {
     SCOPED_TRACE(i);
     const double gap = i % 2;
-    const QORMathTransformation inTree = RandomPlacement(random, 10),
-                                position = i % 3 ? RandomPlacement(random, 100) : QORMathTransformation();
+    const QORMathTransformation inTree = RandomPlacement(random, 10);
+    const QORMathTransformation position = i % 3 ? RandomPlacement(random, 100) : QORMathTransformation();
     const Placed a(test::Box({0, 0, 0}, {1, 1, 1}), inTree, position),
         b(test::Box({1 + gap, 0, 0}, {2 + gap, 1, 1}), inTree, position);
     QORPolyBVHMinimalDistance minimal;
@@ -386,8 +386,8 @@ TEST(TreeMeasures, AnglesBetweenChosenSides) {
     SCOPED_TRACE(i);
     // Both lines and planes pass through the z axis of a random frame. The sides are told by their directions
     // across it.
-    const QORMathTransformation frame = RandomPlacement(random, 100),
-                                positions[] = {RandomPlacement(random, 10), RandomPlacement(random, 10)};
+    const QORMathTransformation frame = RandomPlacement(random, 100);
+    const QORMathTransformation positions[] = {RandomPlacement(random, 10), RandomPlacement(random, 10)};
     const double turns[] = {test::Uniform(random, 0, 6.28), test::Uniform(random, 0, 6.28)};
     QORPolyBVHAngle measure;
     for (int k = 0; k < 2; ++k) {
@@ -446,8 +446,8 @@ TEST(TreeMeasures, EndlessLinesAndPlanes) {
     const auto ball = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(soup).get());
     const QORMathTransformation position = RandomPlacement(random, 3);
     const QORMathPoint p(anywhere(), anywhere(), anywhere());
-    const QORMathVector u = QORMathVector(anywhere(), anywhere(), anywhere()).Normalized(),
-                        v = (u ^ QORMathVector(anywhere(), anywhere(), 1)).Normalized();
+    const QORMathVector u = QORMathVector(anywhere(), anywhere(), anywhere()).Normalized();
+    const QORMathVector v = (u ^ QORMathVector(anywhere(), anywhere(), 1)).Normalized();
     const bool isPlane = i % 2;
     const auto shortOne = isPlane ? MakePlate(p, u, v) : MakeWire(p, p + u);
     const auto longOne =
@@ -625,8 +625,9 @@ TEST(TreeMeasures, CanBeDerivedFrom) {
 
 TEST(TreeMeasures, GiveTheElementsOfALeaf) {
   Random random(5);
-  const QORMathTransformation built = RandomPlacement(random, 3), there = RandomPlacement(random, 3),
-                              onwards = RandomPlacement(random, 3);
+  const QORMathTransformation built = RandomPlacement(random, 3);
+  const QORMathTransformation there = RandomPlacement(random, 3);
+  const QORMathTransformation onwards = RandomPlacement(random, 3);
   const test::Soup sphere = test::Sphere({}, 1, 12);
   const Placed placed(sphere, built, {});
   const auto body = test::MakeBody(sphere);

@@ -375,8 +375,8 @@ TEST(RandomPlans, SlitsChangeNeitherWaysNorTheirOrder) {
     }
     Plan moved = plan;
     moved.boxes[1] = QORMathBox2D({35 + Hair, 100}, {60 + Hair, 105});
-    const std::vector<Points> lines = Draw(plan, Routing::SpacedConnectors, 1),
-                              others = Draw(moved, Routing::SpacedConnectors, 1);
+    const std::vector<Points> lines = Draw(plan, Routing::SpacedConnectors, 1);
+    const std::vector<Points> others = Draw(moved, Routing::SpacedConnectors, 1);
     for (std::size_t k = 0; k < lines.size(); ++k) {
       ASSERT_EQ(lines[k].size(), others[k].size()) << "plan " << seed;
       for (std::size_t i = 0; i < lines[k].size(); ++i)

@@ -30,8 +30,8 @@ inline bool DoCross(const Triangle& a, const Triangle& b) {
   if (!QORMathBox(a[0], a[1], a[2]).IsIntersecting(QORMathBox(b[0], b[1], b[2]))) return false;
   if (HasClearlyOnOneSide(a, b) || HasClearlyOnOneSide(b, a)) return false;
   const rational::Triangle first(a.data()), second(b.data());
-  const rational::Triangle &window = first.IsFlat() ? second : first,
-                           &other = first.IsFlat() ? first : second;
+  const rational::Triangle& window = first.IsFlat() ? second : first;
+  const rational::Triangle& other = first.IsFlat() ? first : second;
   if (window.HasOnOneSide(other.corners)) return false;
   const auto isCorner = [](const rational::Triangle& triangle, const rational::Vector& p) {
     return std::find(triangle.corners.begin(), triangle.corners.end(), p) != triangle.corners.end();

@@ -174,8 +174,8 @@ TEST_P(Combine, LumpsThatOverlapWithATolerance) {
   const Soup lumps = Together({LatticeBox({0, 0, 2}, {2, 3, 3}), LatticeBox({0, 2, 1}, {1, 3, 3})});
   Soup box = LatticeBox({1, 1, 2}, {3, 3, 3});
   for (QORMathPoint& p : box.points) p = p + QORMathVector(3e-4, 2e-4, -1.5e-4);
-  const BodyPtr a = MakeBody(lumps, std::vector<int>(lumps.triangles.size()), true),
-                b = MakeBody(box, std::vector<int>(box.triangles.size()), true);
+  const BodyPtr a = MakeBody(lumps, std::vector<int>(lumps.triangles.size()), true);
+  const BodyPtr b = MakeBody(box, std::vector<int>(box.triangles.size()), true);
   _options.SetDoTolerant(true);
   _options.SetOverlayingTolerance(1e-3);
   QORPolyBodyCombine combine(&_options);

@@ -131,8 +131,8 @@ TEST(Splitter, SidesOfASolidMayLieOnTheSheet) {
 
     for (const QORMathTransformation& motion : {QORMathTransformation(), test::RandomMotion(random)}) {
       SCOPED_TRACE(i);
-      const BodyPtr solid = test::MakeBody(test::Moved(box, motion), test::SidesOfBox(box), true),
-                    sheet = test::MakeBody(test::Moved(stair, motion), steps);
+      const BodyPtr solid = test::MakeBody(test::Moved(box, motion), test::SidesOfBox(box), true);
+      const BodyPtr sheet = test::MakeBody(test::Moved(stair, motion), steps);
       Splitter splitter;
       splitter.SetOptions(OptionsAt(0, /*isTolerant=*/true));
       ASSERT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr, 0), S_OK);
@@ -160,8 +160,8 @@ TEST(Splitter, ASolidMayBeTurnedInsideOut) {
   for (const std::int16_t level : {WithCells, std::int16_t{INT16_MAX}})
     for (const auto& [soup, hasVolumes] : cases)
       for (const auto& [side, volume] : {std::pair(Splitter::eRHS, 48), {Splitter::eLHS, 16}}) {
-        const BodyPtr body = test::MakeBody(soup, std::vector<int>(soup.triangles.size()), hasVolumes),
-                      sheet = test::MakeBody(tool);
+        const BodyPtr body = test::MakeBody(soup, std::vector<int>(soup.triangles.size()), hasVolumes);
+        const BodyPtr sheet = test::MakeBody(tool);
         const Splitter::Options options = OptionsAt(level);
         Splitter splitter(&options);
         ASSERT_EQ(splitter.Run(*body, nullptr, *sheet, nullptr, 0), S_OK);
@@ -180,8 +180,8 @@ TEST(Splitter, NoLumpIsLostWhereShellsOfTheBodyTouch) {
     for (int i = 0; i < 4 * test::Cases(10); ++i) {
       test::Random random(i);
       const QORMathTransformation motion = test::RandomMotion(random);
-      const BodyPtr first = test::MakeBody(test::Moved(body, motion)),
-                    second = test::MakeBody(test::Moved(tool, motion));
+      const BodyPtr first = test::MakeBody(test::Moved(body, motion));
+      const BodyPtr second = test::MakeBody(test::Moved(tool, motion));
       Splitter splitter;
       splitter.SetOptions(OptionsAt(i % 2 ? INT16_MAX : 0, i % 4 == 3));
       ASSERT_EQ(splitter.Run(*first, nullptr, *second, nullptr, 0), S_OK) << i;
@@ -207,8 +207,8 @@ TEST(Splitter, ASheetLosesNoPartOfABodyWhoseShellsTouch) {
   for (const int seed : {10, 71, 76, 158}) {
     test::Random random(seed);
     const QORMathTransformation motion = test::RandomMotion(random);
-    const BodyPtr solid = test::MakeBody(test::Moved(body, motion)),
-                  sheet = test::MakeSheet(test::Moved(test::Square(9, 0.5), motion));
+    const BodyPtr solid = test::MakeBody(test::Moved(body, motion));
+    const BodyPtr sheet = test::MakeSheet(test::Moved(test::Square(9, 0.5), motion));
     const Splitter::Options options = OptionsAt(INT16_MAX, true);
     Splitter splitter(&options);
     ASSERT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr, 0), S_OK) << seed;
@@ -225,8 +225,8 @@ TEST(Splitter, ASheetPartsBoxesThatTouch) {
   for (const int seed : {4, 14, 47}) {
     test::Random random(seed);
     const QORMathTransformation motion = test::RandomMotion(random);
-    const BodyPtr solid = test::MakeBody(test::Welded(test::Moved(body, motion))),
-                  sheet = test::MakeSheet(test::Moved(test::Square(20, 1), motion));
+    const BodyPtr solid = test::MakeBody(test::Welded(test::Moved(body, motion)));
+    const BodyPtr sheet = test::MakeSheet(test::Moved(test::Square(20, 1), motion));
     const Splitter::Options options = OptionsAt(INT16_MAX, true);
     Splitter splitter(&options);
     ASSERT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr, 0), S_OK) << seed;
@@ -285,9 +285,9 @@ TEST(Splitter, LumpsThatASheetLeavesWholeAreOnBothSidesOrNone) {
           SCOPED_TRACE(testing::Message()
                        << "level " << level << ", tolerant " << isTolerant << ", keeps " << keeps);
           const QORMathTransformation motion = test::RandomMotion(random);
-          const BodyPtr solid = test::MakeBody(test::Moved(body, motion), faces),
-                        sheet = test::MakeSheet(test::Moved(test::Square(9, 1), motion)),
-                        apart = test::MakeSheet(test::Moved(test::Square(9, -1), motion));
+          const BodyPtr solid = test::MakeBody(test::Moved(body, motion), faces);
+          const BodyPtr sheet = test::MakeSheet(test::Moved(test::Square(9, 1), motion));
+          const BodyPtr apart = test::MakeSheet(test::Moved(test::Square(9, -1), motion));
           Splitter::Options options = OptionsAt(level, isTolerant);
           if (!keeps) options.SetMode(Splitter::Options::eRemoveUntouched);
           const double whole = keeps ? 0.5 + 7 : 0;
@@ -331,16 +331,16 @@ TEST(Splitter, PiecesOfACurvedSolidAddUpWithAnyNumberOfThreads) {
   test::Random random(2);
   for (int run = 0; run < test::Cases(8); ++run) {
     const test::Soup solid = test::RandomPolyhedron(random, 3);
-    const BodyPtr body = test::MakeBody(solid),
-                  sheet = test::MakeSheet(test::Moved(test::Square(9), test::RandomMotion(random)));
+    const BodyPtr body = test::MakeBody(solid);
+    const BodyPtr sheet = test::MakeSheet(test::Moved(test::Square(9), test::RandomMotion(random)));
     Splitter splitter;
     splitter.SetOptions(OptionsAt(Levels[run % 4]));
     splitter.AddOperand(*body);
     splitter.AddOperand(*sheet);
     ASSERT_EQ(splitter.Run(), S_OK);
     test::OriginRecorder origins(/*withGeometry=*/true);
-    const BodyPtr left = splitter.GetResult(&origins, Splitter::eLHS, 0),
-                  right = splitter.GetResult(nullptr, Splitter::eRHS, 0);
+    const BodyPtr left = splitter.GetResult(&origins, Splitter::eLHS, 0);
+    const BodyPtr right = splitter.GetResult(nullptr, Splitter::eRHS, 0);
     ASSERT_TRUE(left && right) << run;
     EXPECT_NEAR(VolumeOf(left) + VolumeOf(right), test::Volume(solid), 1e-12) << run;
     EXPECT_TRUE(origins.AreTrueOf(*left)) << run;

@@ -25,9 +25,10 @@ TEST(GraphPolygon, ABarIsSplitAtATipAndLeftOutWhereItCrosses) {
       PolyOverlay::AddPointOnElement(*overlay, tip, triangle, true, weights, link);
       return tip;
     };
-    QORPolyOverlayTip *const left = putTip(0.25, 0.25), *const right = putTip(0.5, 0.25),
-                             *const top = putTip(0.375, 0.5),
-                             *const bottom = putTip(0.375, endsOnTheWay ? 0.25 : 0.125);
+    QORPolyOverlayTip* const left = putTip(0.25, 0.25);
+    QORPolyOverlayTip* const right = putTip(0.5, 0.25);
+    QORPolyOverlayTip* const top = putTip(0.375, 0.5);
+    QORPolyOverlayTip* const bottom = putTip(0.375, endsOnTheWay ? 0.25 : 0.125);
     QORPolyOverlayBar* present = nullptr;
     ASSERT_EQ(PolyOverlay::GetOrAddBarBetweenTips(*overlay, top, bottom, present, triangle, true), S_OK);
 
@@ -39,8 +40,8 @@ TEST(GraphPolygon, ABarIsSplitAtATipAndLeftOutWhereItCrosses) {
 
     const auto areJoined = [&](const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
       for (QORPolyBarIter2D bars(*triangle->polygon); !bars.End(); ++bars) {
-        const auto *const start = Poly::GetAttribute<QORPolyOverlayTip>(Poly::StartVertex(*bars)),
-                          *const end = Poly::GetAttribute<QORPolyOverlayTip>(Poly::EndVertex(*bars));
+        const auto* const start = Poly::GetAttribute<QORPolyOverlayTip>(Poly::StartVertex(*bars));
+        const auto* const end = Poly::GetAttribute<QORPolyOverlayTip>(Poly::EndVertex(*bars));
         if ((start == a && end == b) || (start == b && end == a)) return true;
       }
       return false;

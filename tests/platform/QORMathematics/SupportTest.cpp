@@ -78,8 +78,8 @@ TEST(TestSupport, MeetingAndDistanceAgree) {
     // A point of each at random weights is never closer than the distance.
     double u = Uniform(random, 0, 1), v = Uniform(random, 0, 1 - u), s = Uniform(random, 0, 1),
            t = Uniform(random, 0, 1 - s);
-    const QORMathPoint p = a[0] * (1 - u - v) + a[1] * u + a[2] * v,
-                       q = b[0] * (1 - s - t) + b[1] * s + b[2] * t;
+    const QORMathPoint p = a[0] * (1 - u - v) + a[1] * u + a[2] * v;
+    const QORMathPoint q = b[0] * (1 - s - t) + b[1] * s + b[2] * t;
     const double distance = SquareDistance(a, b);
     EXPECT_LE(distance, p.SquareDistanceTo(q) + 1e-12);
     EXPECT_LE(distance, SquareDistance(a[0], b));

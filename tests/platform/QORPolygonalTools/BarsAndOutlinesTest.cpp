@@ -57,8 +57,8 @@ TEST(BarIntersector2D, AgreesWithCommonSamplesOnAGrid) {
       EXPECT_GT(countCommon(cells[i], cells[j]), 0);
       if (meeting.type != QORPolyIntersection::Point) continue;
       for (const int k : {0, 1}) {
-        const QORMathPoint2D start = Poly::StartVertex(bars[k])->position,
-                             end = Poly::EndVertex(bars[k])->position;
+        const QORMathPoint2D start = Poly::StartVertex(bars[k])->position;
+        const QORMathPoint2D end = Poly::EndVertex(bars[k])->position;
         EXPECT_NEAR(meeting.weights[k][0] * start.x + meeting.weights[k][1] * end.x, meeting.position.x,
                     1e-14);
         EXPECT_NEAR(meeting.weights[k][0] * start.y + meeting.weights[k][1] * end.y, meeting.position.y,
@@ -69,8 +69,8 @@ TEST(BarIntersector2D, AgreesWithCommonSamplesOnAGrid) {
 
 TEST(SimplePolygon2D, RefusesOutlinesThatMeetThemselvesAndIgnoresFreeVertices) {
   QORPolyBuildSimplePolygonOper2D builder(arithmetic);
-  const QORMathPoint2D bowTie[] = {{0, 0}, {2, 2}, {2, 0}, {0, 2}},
-                       clockwise[] = {{0, 0}, {0, 2}, {2, 2}, {2, 0}};
+  const QORMathPoint2D bowTie[] = {{0, 0}, {2, 2}, {2, 0}, {0, 2}};
+  const QORMathPoint2D clockwise[] = {{0, 0}, {0, 2}, {2, 2}, {2, 0}};
   EXPECT_EQ(builder.Run(4, bowTie), S_FALSE);
   EXPECT_FALSE(builder.GetPolygon());
   ASSERT_EQ(builder.Run(4, clockwise), S_OK);

@@ -181,9 +181,9 @@ class PlanarOverlay : public testing::Test {
     double area = 0;
     for (QORPolyLoopBarIter2D bar(loop); !bar.End(); ++bar) {
       const QORPolyVertex2D* start = bar.GetVertex();
-      const RationalPoint a = plane.At(start),
-                          b = plane.At(start == Poly::StartVertex(*bar) ? Poly::EndVertex(*bar)
-                                                                        : Poly::StartVertex(*bar));
+      const RationalPoint a = plane.At(start);
+      const RationalPoint b =
+          plane.At(start == Poly::StartVertex(*bar) ? Poly::EndVertex(*bar) : Poly::StartVertex(*bar));
       area += a.X() * b.Y() - b.X() * a.Y();
     }
     return area;

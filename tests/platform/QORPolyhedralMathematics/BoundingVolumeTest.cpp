@@ -72,8 +72,8 @@ TEST(BoundingVolumes, AnswersHoldForAllPointsInside) {
   int apart = 0, touching = 0;
   for (int i = 0; i < test::Cases(20000); ++i) {
     const Sample a(random), b(random);
-    const QORMathTransformation placeA = RandomPlacement(random, i % 3),
-                                placeB = RandomPlacement(random, i / 3 % 3);
+    const QORMathTransformation placeA = RandomPlacement(random, i % 3);
+    const QORMathTransformation placeB = RandomPlacement(random, i / 3 % 3);
     const QORMathTransformation *givenA = i % 3 ? &placeA : nullptr, *givenB = i / 3 % 3 ? &placeB : nullptr;
 
     double smallest = 1e9, largest = 0;

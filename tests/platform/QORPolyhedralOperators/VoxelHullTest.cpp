@@ -34,16 +34,17 @@ test::Soup MakeHull(const std::vector<test::Soup>& solids, int nbCells, int nbTh
 }
 
 TEST(VoxelHull, MergedSidesMakeTheSameSurface) {
-  const test::Soup box = test::Box({-3.5, -2.5, -1.5}, {3.5, 2.5, 1.5}),
-                   ring = test::Torus({0, 0, 0}, 5, 1.2, 60, 24);
+  const test::Soup box = test::Box({-3.5, -2.5, -1.5}, {3.5, 2.5, 1.5});
+  const test::Soup ring = test::Torus({0, 0, 0}, 5, 1.2, 60, 24);
   const struct {
     std::vector<test::Soup> solids;
     int nbCells;
     size_t most;  ///< how many of the triangles may be left, in percent
   } cases[] = {{{box}, 16, 3}, {{ring}, 16, 60}, {{ring, box}, 48, 60}, {{}, 4, 0}};
   for (const auto& [solids, nbCells, most] : cases) {
-    const test::Soup all = MakeHull(solids, nbCells, 1, false), merged = MakeHull(solids, nbCells, 1, true),
-                     byThreads = MakeHull(solids, nbCells, 4, true);
+    const test::Soup all = MakeHull(solids, nbCells, 1, false);
+    const test::Soup merged = MakeHull(solids, nbCells, 1, true);
+    const test::Soup byThreads = MakeHull(solids, nbCells, 4, true);
     EXPECT_TRUE(test::IsClosed(all) && test::IsClosed(merged));
     for (size_t t = 0; t < merged.triangles.size(); ++t) {
       const QORMathPoint& corner = merged.Corner(t, 0);
