@@ -12,9 +12,10 @@ class QORPolyCellPoint;
 /// Offsets a body or gives it a thickness, cell by cell; one object serves one run.
 ///
 /// The operand is copied into the *work body*, which is cleaned, gets the edges that it lacks, and never
-/// moves. One or two copies of that, the *sheets*, are put into the *shell*; all three number the vertices
-/// and triangles of a face alike. The sheets' points move, and border faces close the gap between them. Only
-/// the finished shell is copied into the result, and then the observers hear where its cells come from.
+/// moves. One or two copies of that, the *sheets*, are put into the *moving body*; all three number the
+/// vertices and triangles of a face alike. The sheets' points move, and border faces close the gap between
+/// them. Only when that is done is the moving body copied into the result, and then the observers hear where
+/// its cells come from.
 /// Stages throw `Poly::ExceptionHR`.
 class QORPolyBodyOffsetThicknessImpl {
  public:
@@ -114,7 +115,7 @@ class QORPolyBodyOffsetThicknessImpl {
   QORMathVector ComputeBorderShift(const QORPolyVertex& vertex, const QORMathVector& normal);
   QORMathVector ComputeBorderShift(const QORPolyEdge& edge, int index, const QORMathVector& normal);
 
-  // ---- closing the shell: BorderFaces.cpp ----
+  // ---- closing the gap between the sheets: BorderFaces.cpp ----
   void BuildBorderFaces();
   void BuildBorderFace(const Pair<QORPolyEdge>& edges, const Pair<QORPolyFace>& faces,
                        const Pair<QORIPolyCurve>& curves);
@@ -134,10 +135,10 @@ class QORPolyBodyOffsetThicknessImpl {
   QORPolyCell* GetOriginCell(QORPolyCell* workCell) const;
   /// The lowest cell of the operand that has the point, and its number there.
   QORPolyCellPoint GetOriginPoint(const WorkFace& face, int vertex) const;
-  /// The result's copy of a cell of the shell.
+  /// The result's copy of a cell of the moving body.
   template <class Cell>
-  static Cell* GetResultCell(const Cell& cell, std::span<Cell* const> shell, std::span<Cell* const> result) {
-    return result[result.size() - shell.size() + cell.GetIndex() - 1];
+  static Cell* GetResultCell(const Cell& cell, std::span<Cell* const> moving, std::span<Cell* const> result) {
+    return result[result.size() - moving.size() + cell.GetIndex() - 1];
   }
 
   // Settings.
@@ -151,8 +152,8 @@ class QORPolyBodyOffsetThicknessImpl {
   const QORPolyBody* _input = nullptr;
   QORPolyBodyUnaryObserver* _observer = nullptr;
   AdvancedGeoObserver* _advancedObserver = nullptr;
-  zul::SharedPtr<QORPolyBody> _work, _shell;
-  std::vector<WorkFace> _faces;  ///< in the order of the work body, and of each sheet in the shell
+  zul::SharedPtr<QORPolyBody> _work, _moving;
+  std::vector<WorkFace> _faces;  ///< in the order of the work body, and of each sheet in the moving body
   std::vector<Pair<QORPolyEdge>> _edgePairs;
   std::unordered_map<const QORPolyCell*, QORPolyCell*> _workCells;   ///< of the sheets' edges and vertices
   std::unordered_map<const QORPolyVertex*, QORPolyEdge*> _capEdges;  ///< by their vertex on the first sheet

@@ -30,7 +30,7 @@ int GetTriangleOnBar(const QORIPolySurfaceVertexLine& line, int vertex) {
 }  // namespace
 
 void QORPolyBodyOffsetThicknessImpl::BuildBorderFaces() {
-  const int nbSheetEdges = _shell->GetNbEdges();
+  const int nbSheetEdges = _moving->GetNbEdges();
   for (const Pair<QORPolyEdge>& edges : _edgePairs) {
     Pair<QORPolyFace> faces;
     Pair<QORIPolyCurve> curves;
@@ -38,7 +38,7 @@ void QORPolyBodyOffsetThicknessImpl::BuildBorderFaces() {
     if (!Poly::IsBorder(edges[1], &faces[1], &curves[1])) ThrowExceptionHR(E_FAIL);
     BuildBorderFace(edges, faces, curves);
   }
-  for (const QORPolyEdge* const cap : _shell->GetEdges().subspan(nbSheetEdges)) SmoothCapEdgeNormals(*cap);
+  for (const QORPolyEdge* const cap : _moving->GetEdges().subspan(nbSheetEdges)) SmoothCapEdgeNormals(*cap);
 }
 
 int QORPolyBodyOffsetThicknessImpl::GetBorderOrientation(const QORIPolySurfaceVertexLine& line) {
@@ -93,11 +93,11 @@ void QORPolyBodyOffsetThicknessImpl::BuildBorderFace(const Pair<QORPolyEdge>& ed
   }
   ThrowIfFailed(QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh));
 
-  border.face = _shell->MakeFace(mesh.get());
+  border.face = _moving->MakeFace(mesh.get());
   AddCapEdge(starts, *border.face, {sides[0].front(), sides[1].front()});
   AddCapEdge(ends, *border.face, {sides[0].back(), sides[1].back()});
   for (int sheet = 0; sheet < 2; ++sheet)
-    ThrowIfFailed(_shell->FaceAddEdge(border.face, edges[sheet], MakeLine(mesh.get(), sides[sheet]).get()));
+    ThrowIfFailed(_moving->FaceAddEdge(border.face, edges[sheet], MakeLine(mesh.get(), sides[sheet]).get()));
   _borderFaces.push_back(std::move(border));
 }
 
@@ -106,8 +106,8 @@ void QORPolyBodyOffsetThicknessImpl::AddCapEdge(const Pair<QORPolyVertex>& verti
   const auto line = MakeLine(face.GetSurface(), ends);
   QORPolyEdge*& cap = _capEdges[vertices[0]];
   if (cap)
-    ThrowIfFailed(_shell->FaceAddEdge(&face, cap, line.get()));
-  else if (!(cap = _shell->MakeFaceEdge(&face, vertices[0], vertices[1], line.get())))
+    ThrowIfFailed(_moving->FaceAddEdge(&face, cap, line.get()));
+  else if (!(cap = _moving->MakeFaceEdge(&face, vertices[0], vertices[1], line.get())))
     ThrowExceptionHR(E_FAIL);
 }
 

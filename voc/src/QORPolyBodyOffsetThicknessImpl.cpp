@@ -78,7 +78,7 @@ HRESULT QORPolyBodyOffsetThicknessImpl::Build(const QORMathTransformation* trans
 
   const auto result = _result ? _result : QORPolyBody::NewNative(_input->HasVolumeList());
   QORPolyBodyCheckpoint checkpoint(*result);
-  ThrowIfFailed(QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*_shell, transformation, *result));
+  ThrowIfFailed(QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*_moving, transformation, *result));
   _result = result;
   ReportFiliation(transformation && transformation->IsReflection());
   const HRESULT code = SetDomainDimension();
@@ -148,7 +148,7 @@ void QORPolyBodyOffsetThicknessImpl::DeleteInvalidCells() {
 // ---- the sheets ----
 
 void QORPolyBodyOffsetThicknessImpl::BuildSheets() {
-  _shell = QORPolyBody::New(_work->HasVolumeList());
+  _moving = QORPolyBody::New(_work->HasVolumeList());
   if (!_heterogeneous) _edgePairs.resize(_work->GetNbEdges());
   for (int sheet = 0; sheet < _nbSheets; ++sheet) CopySheet(sheet);
   if (_nbSheets == 2)
@@ -157,20 +157,20 @@ void QORPolyBodyOffsetThicknessImpl::BuildSheets() {
 }
 
 void QORPolyBodyOffsetThicknessImpl::CopySheet(int sheet) {
-  // The volumes of the operand are not those of a thickened shell.
+  // The volumes of the operand are not those of a thickened body.
   const SheetFilter filter(_heterogeneous, _nbSheets == 1);
   ThrowIfFailed(
-      QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*_work, nullptr, *_shell, nullptr, &filter));
-  const auto faces = _shell->GetFaces().last(_faces.size());
+      QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*_work, nullptr, *_moving, nullptr, &filter));
+  const auto faces = _moving->GetFaces().last(_faces.size());
   for (std::size_t i = 0; i < faces.size(); ++i) _faces[i].copies[sheet] = faces[i];
   if (_heterogeneous) return;
 
-  const auto edges = _shell->GetEdges().last(_edgePairs.size());
+  const auto edges = _moving->GetEdges().last(_edgePairs.size());
   for (std::size_t i = 0; i < edges.size(); ++i) {
     _edgePairs[i][sheet] = edges[i];
     _workCells[edges[i]] = _work->GetEdges()[i];
   }
-  const auto vertices = _shell->GetVertices().last(_work->GetNbVertices());
+  const auto vertices = _moving->GetVertices().last(_work->GetNbVertices());
   for (std::size_t i = 0; i < vertices.size(); ++i) _workCells[vertices[i]] = _work->GetVertices()[i];
 }
 

@@ -47,7 +47,7 @@ void QORPolyBodyOffsetThicknessImpl::RebuildEdgesAndVertices() {
   for (const QORPolyVertex* const vertex : _work->GetVertices())
     if (vertex->GetEdges().empty()) RebuildIsolatedVertex(*vertex);
   // Only now, as vertices merge on the way.
-  for (const QORPolyVertex* const vertex : _shell->GetVertices())
+  for (const QORPolyVertex* const vertex : _moving->GetVertices())
     _workCells[vertex] = FindWorkVertex(*vertex);
 }
 
@@ -96,8 +96,8 @@ void QORPolyBodyOffsetThicknessImpl::MakeSharedEdge(QORPolyEdge& workEdge,
           zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetSurface()));
       for (const int vertex : chains[i]) ThrowIfFailed(line->AppendSurfaceVertex(vertex));
       if (i > 0)
-        ThrowIfFailed(_shell->FaceAddEdge(face, edges[sheet], line.get()));
-      else if (!(edges[sheet] = _shell->MakeFaceEdge(face, start, end, line.get())))
+        ThrowIfFailed(_moving->FaceAddEdge(face, edges[sheet], line.get()));
+      else if (!(edges[sheet] = _moving->MakeFaceEdge(face, start, end, line.get())))
         ThrowExceptionHR(E_FAIL);
     }
     _workCells[edges[sheet]] = &workEdge;
@@ -112,15 +112,15 @@ QORPolyVertex* QORPolyBodyOffsetThicknessImpl::GetOrCreateSharedSideVertex(std::
     if (!shared)
       shared = found;
     else if (found && found != shared)
-      ThrowIfFailed(Poly::Merge(*_shell, shared, found));
+      ThrowIfFailed(Poly::Merge(*_moving, shared, found));
   }
   for (const Place& place : places) {
     QORPolyFace* const face = place.face->copies[sheet];
     const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
         QORPolySurfaceVertex::New(face->GetSurface(), place.vertex));
     if (shared)
-      ThrowIfFailed(_shell->FaceAddVertex(face, shared, point.get()));
-    else if (!(shared = _shell->MakeFaceVertex(face, point.get())))
+      ThrowIfFailed(_moving->FaceAddVertex(face, shared, point.get()));
+    else if (!(shared = _moving->MakeFaceVertex(face, point.get())))
       ThrowExceptionHR(E_FAIL);
   }
   return shared;

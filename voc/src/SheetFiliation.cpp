@@ -8,8 +8,8 @@
 void QORPolyBodyOffsetThicknessImpl::ReportFiliation(bool isMirrored) {
   if (!_observer && !_advancedObserver) return;
   if (_observer) {
-    for (QORPolyVertex* const vertex : _shell->GetVertices()) ReportVertex(*vertex);
-    for (QORPolyEdge* const edge : _shell->GetEdges())
+    for (QORPolyVertex* const vertex : _moving->GetVertices()) ReportVertex(*vertex);
+    for (QORPolyEdge* const edge : _moving->GetEdges())
       if (_workCells.contains(edge)) ReportEdge(*edge);
   }
   for (int sheet = 0; sheet < _nbSheets; ++sheet)
@@ -46,12 +46,12 @@ void QORPolyBodyOffsetThicknessImpl::ReportVertex(QORPolyVertex& vertex) {
     origin = point.cell;
   }
   _observer->BeginVertex(_observer->RequestGeometryEvents() ? &point : nullptr);
-  _observer->EndVertex(GetResultCell(vertex, _shell->GetVertices(), _result->GetVertices()), origin);
+  _observer->EndVertex(GetResultCell(vertex, _moving->GetVertices(), _result->GetVertices()), origin);
 }
 
 void QORPolyBodyOffsetThicknessImpl::ReportEdge(QORPolyEdge& edge) {
   QORPolyCell* const origin = GetOriginCell(_workCells.at(&edge));
-  QORPolyEdge* const result = GetResultCell(edge, _shell->GetEdges(), _result->GetEdges());
+  QORPolyEdge* const result = GetResultCell(edge, _moving->GetEdges(), _result->GetEdges());
   _observer->BeginEdge();
   const QORIPolyCurve* const originCurve = origin ? Poly::GetCurve(origin->CastToEdge()) : nullptr;
   if (_observer->RequestGeometryEvents() && originCurve && Poly::GetCurve(result))
@@ -65,7 +65,7 @@ void QORPolyBodyOffsetThicknessImpl::ReportEdge(QORPolyEdge& edge) {
 
 void QORPolyBodyOffsetThicknessImpl::ReportSheetFace(const WorkFace& face, int sheet) {
   QORPolyFace* const origin = GetOriginCell(face.face)->CastToFace();
-  QORPolyFace* const result = GetResultCell(*face.copies[sheet], _shell->GetFaces(), _result->GetFaces());
+  QORPolyFace* const result = GetResultCell(*face.copies[sheet], _moving->GetFaces(), _result->GetFaces());
   if (_observer) _observer->BeginFace();
   if (_advancedObserver) _advancedObserver->BeginFace();
   for (int vertex = 1; _observer && vertex <= static_cast<int>(face.inputVertices.size()); ++vertex) {
@@ -90,7 +90,7 @@ void QORPolyBodyOffsetThicknessImpl::ReportBorderFace(const BorderFace& border, 
                                      {{{3, 1}, {2, 4}}, {{5, 1}, {0, 4}}}};
   const bool isAgainst = (border.orientation < 0) != isMirrored;
   QORPolyFace* const origin = GetOriginCell(border.workFace->face)->CastToFace();
-  QORPolyFace* const result = GetResultCell(*border.face, _shell->GetFaces(), _result->GetFaces());
+  QORPolyFace* const result = GetResultCell(*border.face, _moving->GetFaces(), _result->GetFaces());
   QORPolyEdge* const inputEdge = GetOriginCell(border.workEdge)->CastToEdge();
   QORPolyEdge* const edge = inputEdge ? inputEdge : border.workEdge;
 

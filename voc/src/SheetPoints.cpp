@@ -124,7 +124,7 @@ QORMathVector QORPolyBodyOffsetThicknessImpl::ComputeBorderShift(const QORPolyEd
 
 void QORPolyBodyOffsetThicknessImpl::DisplaceVertices() {
   std::vector<Place> places;
-  for (QORPolyVertex* const vertex : _shell->GetVertices()) {
+  for (QORPolyVertex* const vertex : _moving->GetVertices()) {
     places.clear();
     for (const QORPolyVertex::PointUse& use : vertex->GetPointUses()) {
       const QORPolySurfaceVertex* const point = QORPolySurfaceVertex::Cast(use.point.get());
