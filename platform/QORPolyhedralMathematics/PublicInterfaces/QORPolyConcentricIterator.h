@@ -9,26 +9,26 @@
 
 class QORPolyUniformRandomGenerator;
 
-/// Directions to try on shells around a centre: a spiral that covers the sphere, or a cone, evenly and with
-/// more trials on each further shell. A copy goes on exactly as the original would.
+/// Directions to try on spheres around a centre: a spiral that covers the sphere, or a cone, evenly and with
+/// more trials on each larger sphere. A copy goes on exactly as the original would.
 class QOR_EXPORT QORPolyConcentricIterator {
  public:
-  /// The space has three dimensions. The trials of a shell grow with `density`. With `iteration` 0 the caller
-  /// draws directions of its own, and only counts here.
+  /// The space has three dimensions. The trials of a sphere grow with `density`. With `iteration` 0 the
+  /// caller draws directions of its own, and only counts here.
   QORPolyConcentricIterator(int /*dimension*/, int density, int iteration)
       : _density(density), _isPattern(iteration != 0) {}
 
-  /// On the way back, so many trials of each shell stay close to the last solution.
+  /// On the way back, so many trials of each sphere stay close to the last solution.
   void SetBackAndForth(int count) { _nbNearTrials = count; }
   /// The axis and the half angle of a cone. An axis without length restricts nothing.
   void SetRestictedArea(const double cone[4]);
 
-  /// Starts on the next shell, outwards for 1 and inwards for 0, and gives its number.
+  /// Starts on the next sphere, outwards for 1 and inwards for 0, and gives its number.
   int NextConcentricityNumber(int way);
   int NTrialsForThisConcentricity() const;
-  /// Goes to the next trial; 0 when the shell has none left.
+  /// Goes to the next trial; 0 when the sphere has none left.
   int IncrementInCurrentConcentricity() { return ++_trial < NTrialsForThisConcentricity(); }
-  /// The present direction has led to a solution: further shells try it first.
+  /// The present direction has led to a solution: further spheres try it first.
   void SetAlphaOld() { _solution = GetDirection(); }
 
   /// The unit direction of the present trial.
@@ -54,6 +54,6 @@ class QOR_EXPORT QORPolyConcentricIterator {
   int _nbNearTrials = 1;
   QORMathVector _axis{0, 0, 1}, _drawn{0, 0, 1};
   double _halfAngle = QORPI;
-  int _shell = 0, _trial = 0;
+  int _sphere = 0, _trial = 0;
   std::optional<QORMathVector> _solution;
 };

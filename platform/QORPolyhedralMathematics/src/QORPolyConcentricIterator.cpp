@@ -28,22 +28,22 @@ void QORPolyConcentricIterator::SetRestictedArea(const double cone[4]) {
 
 int QORPolyConcentricIterator::NextConcentricityNumber(int way) {
   _trial = 0;
-  return _shell += way ? 1 : -1;
+  return _sphere += way ? 1 : -1;
 }
 
 int QORPolyConcentricIterator::NTrialsForThisConcentricity() const {
   constexpr double Fewest = 24, Most = 1000;  // the latter leaves about six degrees between neighbours
-  return static_cast<int>(std::clamp(4.0 * _density * _shell * _shell, Fewest, Most));
+  return static_cast<int>(std::clamp(4.0 * _density * _sphere * _sphere, Fewest, Most));
 }
 
 QORMathVector QORPolyConcentricIterator::GetDirection() const {
   if (!_isPattern) return _drawn;
   const int count = NTrialsForThisConcentricity();
   const int near = _solution ? std::clamp(_nbNearTrials, 2, count / 2) : 0;
-  if (_trial >= near) return OnSpiral(_axis, _halfAngle, _trial - near, count - near, _shell);
+  if (_trial >= near) return OnSpiral(_axis, _halfAngle, _trial - near, count - near, _sphere);
   // The way back leaves out trial 0, so the solution itself is trial 1.
   constexpr double NearAngle = 0.2;
-  const QORMathVector direction = OnSpiral(*_solution, NearAngle, std::max(0, _trial - 1), near, _shell);
+  const QORMathVector direction = OnSpiral(*_solution, NearAngle, std::max(0, _trial - 1), near, _sphere);
   return direction.GetAngleTo(_axis) <= _halfAngle ? direction : *_solution;
 }
 
