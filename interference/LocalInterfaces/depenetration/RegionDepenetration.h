@@ -15,11 +15,11 @@
 namespace Poly::Interferences {
 
 /// The faces around one volume of a body.
-using Shell = std::vector<QORPolyFace*>;
+using VolumeFaces = std::vector<QORPolyFace*>;
 
 /// The volumes of a body in groups that hang together by common faces, in the order of the body. In a body
 /// without volumes, faces that hang together by edges stand for one.
-std::vector<std::vector<Shell>> FindConnectedRegions(const QORPolyBody& body);
+std::vector<std::vector<VolumeFaces>> FindConnectedRegions(const QORPolyBody& body);
 
 /// Computes the depenetration vectors of one connected region of the intersection of two bodies. It works in
 /// the frame of the first body, as the boolean has. Side 0 is the first body and side 1 the second.
@@ -32,7 +32,7 @@ class RegionDepenetration {
     const QORTolerance& tolerance;
   };
 
-  RegionDepenetration(const Operands& operands, const std::vector<Shell>& region)
+  RegionDepenetration(const Operands& operands, const std::vector<VolumeFaces>& region)
       : _operands(operands), _region(region) {}
 
   /// Null when the region gives no vertex.
@@ -50,12 +50,12 @@ class RegionDepenetration {
 
   void BuildBoundaries();
   void AddVertex(const QORPolyVertex& vertex);
-  void AddEdges(const Shell& shell, const bool lacksVectors[2]);
+  void AddEdges(const VolumeFaces& faces, const bool lacksVectors[2]);
   /// The shortest way that is not nothing from one of the bars to one of the others, in the world; else zero.
   QORMathVector FindShortestWay(const std::vector<Bar>& from, const std::vector<Bar>& to) const;
 
   const Operands& _operands;
-  const std::vector<Shell>& _region;
+  const std::vector<VolumeFaces>& _region;
   zul::SharedPtr<QORPolyMeshImpl>
       _boundaries[2];  ///< the part of the region's surface that comes from each side
   std::unique_ptr<QORPolyPointMeshDistanceAccelerator> _accelerators[2];

@@ -90,7 +90,7 @@ HRESULT QORPolyInterfDepenetrationOper::FindRegions() {
       fromWorld * _operands[1].position.value_or(QORMathTransformation()),
       _tolerance};
   const auto list = zul::MakeShared<QORPolyInterfDepenetrationList>();
-  for (const std::vector<Shell>& region : FindConnectedRegions(*common))
+  for (const std::vector<VolumeFaces>& region : FindConnectedRegions(*common))
     if (auto record = RegionDepenetration(operands, region).Run())
       list->_records.push_back(std::move(record));
   if (list->Size() > 0) _result = list;

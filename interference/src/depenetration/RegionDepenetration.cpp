@@ -44,12 +44,12 @@ void AppendBars(const QORIPolyMesh& mesh, std::vector<Bar>& bars) {
 
 }  // namespace
 
-std::vector<std::vector<Shell>> FindConnectedRegions(const QORPolyBody& body) {
-  std::vector<std::vector<Shell>> regions;
+std::vector<std::vector<VolumeFaces>> FindConnectedRegions(const QORPolyBody& body) {
+  std::vector<std::vector<VolumeFaces>> regions;
   if (body.GetNbVolumes() == 0) {
     QORPolyInterfFaceGroups groups;
     groups.Build(body);
-    regions.assign(groups.GetNbGroups(), {Shell()});
+    regions.assign(groups.GetNbGroups(), {VolumeFaces()});
     for (QORPolyFace* const face : body.GetFaces()) regions[groups.GetGroup(*face)][0].push_back(face);
     return regions;
   }
@@ -62,10 +62,10 @@ std::vector<std::vector<Shell>> FindConnectedRegions(const QORPolyBody& body) {
   regions.resize(body.GetNbVolumes());
   for (const QORPolyVolume* const volume : body.GetVolumes()) {
     if (!HasMaterial(*volume)) continue;
-    Shell& shell = regions[sets.Find(volume->GetIndex() - 1)].emplace_back();
-    for (const QORPolyVolume::FaceUse& use : volume->GetFaceUses()) shell.push_back(use.face);
+    VolumeFaces& faces = regions[sets.Find(volume->GetIndex() - 1)].emplace_back();
+    for (const QORPolyVolume::FaceUse& use : volume->GetFaceUses()) faces.push_back(use.face);
   }
-  std::erase_if(regions, [](const std::vector<Shell>& region) { return region.empty(); });
+  std::erase_if(regions, [](const std::vector<VolumeFaces>& region) { return region.empty(); });
   return regions;
 }
 
@@ -94,8 +94,8 @@ QORPolyCell* RegionDepenetration::FindSupport(const QORPolyVertex& vertex, int s
 }
 
 void RegionDepenetration::BuildBoundaries() {
-  for (const Shell& shell : _region)
-    for (const QORPolyFace* const face : shell) {
+  for (const VolumeFaces& faces : _region)
+    for (const QORPolyFace* const face : faces) {
       int nbFilledSides = 0;
       for (const QORPolyFace::VolumeUse& use : face->GetVolumeUses())
         if (HasMaterial(*use.volume)) nbFilledSides += use.orientation == 0 ? 2 : 1;
@@ -149,9 +149,9 @@ QORMathVector RegionDepenetration::FindShortestWay(const std::vector<Bar>& from,
   return _operands.toWorld * way;
 }
 
-void RegionDepenetration::AddEdges(const Shell& shell, const bool lacksVectors[2]) {
+void RegionDepenetration::AddEdges(const VolumeFaces& faces, const bool lacksVectors[2]) {
   std::vector<Bar> moving[2], obstacles[2];
-  for (const QORPolyFace* const face : shell)
+  for (const QORPolyFace* const face : faces)
     for (const QORPolyEdge* const edge : face->GetEdges()) {
       if (_handled.Insert(edge) != S_OK) continue;
       QORPolyCell* const origins[2] = {GetOrigin(*edge, 0, 1), GetOrigin(*edge, 1, 1)};
@@ -175,13 +175,13 @@ void RegionDepenetration::AddEdges(const Shell& shell, const bool lacksVectors[2
 std::unique_ptr<QORPolyInterfDepenetrationImpl> RegionDepenetration::Run() {
   _record = std::make_unique<QORPolyInterfDepenetrationImpl>();
   BuildBoundaries();
-  for (const Shell& shell : _region)
-    for (const QORPolyFace* const face : shell)
+  for (const VolumeFaces& faces : _region)
+    for (const QORPolyFace* const face : faces)
       for (const QORPolyVertex* const vertex : face->GetVertices()) AddVertex(*vertex);
 
   const bool lacksVectors[2] = {_record->LacksVectors(0), _record->LacksVectors(1)};
   if (lacksVectors[0] || lacksVectors[1])
-    for (const Shell& shell : _region) AddEdges(shell, lacksVectors);
+    for (const VolumeFaces& faces : _region) AddEdges(faces, lacksVectors);
   return _record->GetNbVertices() > 0 ? std::move(_record) : nullptr;
 }
 
