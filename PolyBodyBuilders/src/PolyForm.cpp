@@ -98,7 +98,10 @@ bool PolyForm::Around(QORPolyGeometricForm::Kind kind, std::span<const QORMathPo
   if (!found.allFinite()) return false;
   if (!isCone) {
     const double square = found[2] + found[0] * found[0] + found[1] * found[1];
-    form = {kind, base + u * found[0] + v * found[1], axis, std::sqrt(std::max(square, 0.0))};
+    form = {.kind = kind,
+            .origin = base + u * found[0] + v * found[1],
+            .direction = axis,
+            .radius = std::sqrt(std::max(square, 0.0))};
     return square > 0;
   }
   const QORMathPoint apex = base + QORMathVector(found[0], found[1], found[2]);
@@ -108,7 +111,8 @@ bool PolyForm::Around(QORPolyGeometricForm::Kind kind, std::span<const QORMathPo
   double across = 0;  // sums, so that a point at the apex has no say
   for (const QORMathPoint& point : points) across += (axis ^ (point - apex)).Norm();
   const double angle = std::atan2(across, middle * axis);
-  form = {kind, apex, axis, 0, std::cos(angle), std::sin(angle)};
+  form = {
+      .kind = kind, .origin = apex, .direction = axis, .cosine = std::cos(angle), .sine = std::sin(angle)};
   return true;
 }
 

@@ -19,7 +19,10 @@ QORPolyBVHMultiThreadClashOper& QORPolyBVHMultiThreadClashOper::operator=(
     const QORPolyBVHMultiThreadClashOper& other) {
   if (this == &other) return *this;
   Join();
-  _findings = {other._findings.result, other._findings.status, nullptr, other._findings.nbClashingPairs};
+  _findings = {.result = other._findings.result,
+               .status = other._findings.status,
+               .curves = nullptr,
+               .nbClashingPairs = other._findings.nbClashingPairs};
   return *this;
 }
 
@@ -62,7 +65,7 @@ QORPolyBVHMultiThreadClashOper::Findings QORPolyBVHMultiThreadClashOper::Test(Cl
     next.assign(1, pair);
     for (int left = pairs.QueueSize(); left > 0 && pairs.Pop(pair) == S_OK; --left) next.push_back(pair);
     if (const HRESULT result = clashes.ComputeClash(next); FAILED(result))
-      return {result, QORPolyBodySimpleClashOper::Unknown, nullptr, 0};
+      return {.result = result, .curves = nullptr};
   }
   return {S_OK, clashes.GetStatus(), clashes.MakeCurves(), clashes.GetNbClashingPairs()};
 }

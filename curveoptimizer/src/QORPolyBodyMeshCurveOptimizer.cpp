@@ -47,7 +47,9 @@ class Optimizer::Pipeline {
     _out << "\nCOMPUTED CANONICS TOLERANCE: " << _optimizer.CanonicsTolerance << "\n\n";
     Report(&_input, "BEFORE OPTIMIZATIONS: ");
 
-    Energy weights{_optimizer.TensionWeight, _optimizer.CanonicsWeight, _optimizer.CurvatureWeight};
+    Energy weights{.tension = _optimizer.TensionWeight,
+                   .canonics = _optimizer.CanonicsWeight,
+                   .curvature = _optimizer.CurvatureWeight};
     weights.NormalizeWeights();
     _optimizer.TensionWeight = weights.tension;
     _optimizer.CanonicsWeight = weights.canonics;
@@ -160,7 +162,7 @@ class Optimizer::Pipeline {
         if (QORPolyMeshPointDef point; unit.points.empty() && SUCCEEDED(curve.GetMeshPoint(end, point)))
           unit.points.push_back(_walker.Locate(point));
       });
-      unit.energy = {0, _optimizer.CanonicsWeight, 0, GetVertexCanonics(*vertex)};
+      unit.energy = {.canonics = _optimizer.CanonicsWeight, .surfaces = GetVertexCanonics(*vertex)};
       // Away from the border of the mesh, a curve that ended there would no longer part it.
       unit.isConverged =
           unit.points.empty() || unit.energy.surfaces.empty() || _walker.IsOnBoundary(unit.points[0]);

@@ -128,7 +128,10 @@ class Search {
   static MeasureGoal::Ways GetWays(const QORMathBox& a, const QORMathBox& b, const QORMathVector& direction) {
     const QORMathVector way = GetWay(a, b);
     const double radii = (a.GetDiagonal().Norm() + b.GetDiagonal().Norm()) / 2;
-    return {direction, 0, way * direction + radii, (way ^ direction).Norm() + radii};
+    return {.direction = direction,
+            .least = 0,
+            .most = way * direction + radii,
+            .aside = (way ^ direction).Norm() + radii};
   }
   static QORMathVector GetWay(const QORMathBox& a, const QORMathBox& b) {
     return b.GetBoxCenter() - a.GetBoxCenter();

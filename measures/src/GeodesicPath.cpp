@@ -48,7 +48,7 @@ void GeodesicPath::Reverse() {
   std::reverse(elements.begin(), elements.end());
   for (GeodesicPathElement& element : elements)
     if (const auto [vertex, side, entered, t] = element; !vertex)
-      element = {0, entered, side, graph.GetPlace(t, side, entered)};
+      element = {.side = entered, .entered = side, .t = graph.GetPlace(t, side, entered)};
 }
 
 GeodesicPathPoint GeodesicPath::GetPoint(int index) const {

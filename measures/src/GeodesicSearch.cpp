@@ -146,10 +146,10 @@ GeodesicPathElement GeodesicSearch::GetNextCrossing(int side, double t) const {
   GeodesicPathElement next;
   if (apexLeft > 0) {
     const double endRight = source.y * (length - x);
-    next = {0, _graph.Next(side), -1, endRight / (endRight + apexLeft)};
+    next = {.side = _graph.Next(side), .t = endRight / (endRight + apexLeft)};
   } else {
     const double startLeft = source.y * x;
-    next = {0, _graph.Previous(side), -1, apexLeft / (apexLeft - startLeft)};
+    next = {.side = _graph.Previous(side), .t = apexLeft / (apexLeft - startLeft)};
   }
   if (_graph.IsBorder(next.side) || !AreEndsSettled(next.side)) return GetNearerEnd(side);
   const GeodesicFlatPoint nextSource = GetSource(next.side);

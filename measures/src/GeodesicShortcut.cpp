@@ -65,7 +65,7 @@ void GeodesicShortcut::TraceBack(GeodesicPath& path) const {
   std::vector<GeodesicPathElement> backwards;
   for (int index = _last; index >= 0; index = _steps[index].before) {
     const Step& step = _steps[index];
-    backwards.push_back({step.vertex, step.left, step.side, 0.5});
+    backwards.push_back({.vertex = step.vertex, .side = step.left, .entered = step.side, .t = 0.5});
   }
   path.elements.clear();
   std::for_each(backwards.rbegin(), backwards.rend(), [&](const auto& element) { path.Append(element); });
@@ -82,8 +82,13 @@ void GeodesicShortcut::SetOutFrom(const GeodesicPathPoint& point, double distanc
         Reach(corner, distance + point.position.DistanceTo(_graph.Position(corner)), before);
       if (_graph.IsOnSide(point, side)) continue;
       for (int entered = _graph.Around(side); entered != side; entered = _graph.Around(entered))
-        AddBeam({before, 0, entered, side, distance, _graph.LayOut(entered, point.position), 0,
-                 _graph.GetLength(side)});
+        AddBeam({.before = before,
+                 .side = entered,
+                 .left = side,
+                 .distance = distance,
+                 .source = _graph.LayOut(entered, point.position),
+                 .low = 0,
+                 .high = _graph.GetLength(side)});
     }
     return false;
   });
@@ -113,16 +118,21 @@ void GeodesicShortcut::Cross(int step) {
     const double start = project(low), end = project(high);
     for (int entered = _graph.Around(side); entered != side; entered = _graph.Around(entered))
       if (_graph.From(entered) != _graph.From(side))
-        AddBeam({step, 0, entered, side, beam.distance, source, start, end});
+        AddBeam({.before = step,
+                 .side = entered,
+                 .left = side,
+                 .distance = beam.distance,
+                 .source = source,
+                 .low = start,
+                 .high = end});
       else
-        AddBeam({step,
-                 0,
-                 entered,
-                 side,
-                 beam.distance,
-                 {length - source.x, source.y},
-                 length - end,
-                 length - start});
+        AddBeam({.before = step,
+                 .side = entered,
+                 .left = side,
+                 .distance = beam.distance,
+                 .source = {length - source.x, source.y},
+                 .low = length - end,
+                 .high = length - start});
   };
   leave(_graph.Previous(beam.side), {0, 0}, apex, beam.low, std::min(beam.high, split));
   leave(_graph.Next(beam.side), apex, {_graph.GetLength(beam.side), 0}, std::max(beam.low, split), beam.high);

@@ -151,7 +151,13 @@ LineSpacing::Run LineSpacing::Begin(std::size_t layer, double floor) const {
 /// Returns a run of these layers at equal distances.
 LineSpacing::Run LineSpacing::Spread(std::size_t first, std::size_t count, double low, double high) const {
   const double d = _settings.lineDistance, width = high - low;
-  Run run{first, count, low, high, 0, width / (count + 1), 0};
+  Run run{.first = first,
+          .count = count,
+          .low = low,
+          .high = high,
+          .start = 0,
+          .pitch = width / (count + 1),
+          .share = 0};
   Room room = FindRoom(run, d);
   if (run.pitch > d) {
     const double needed = (count + 1) * d;

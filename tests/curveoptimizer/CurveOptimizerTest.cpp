@@ -97,7 +97,12 @@ TEST_F(CurveOptimizer, GradientsAreThoseOfTheEnergies) {
                                             QORPolyMathSurface::Cone};
   for (int round = 0; round < 10; ++round) {
     const Surface surface = MakeSurface(kinds[round / 2], {0.1, 0.2, 0.3}, draw(), 1.5, 0.4);
-    const Energy energy{0.2, 0.3, 0.5, {surface.get()}, round % 2 == 0, round % 2 == 1};
+    const Energy energy{.tension = 0.2,
+                        .canonics = 0.3,
+                        .curvature = 0.5,
+                        .surfaces = {surface.get()},
+                        .isClosed = round % 2 == 0,
+                        .hasFixedEnds = round % 2 == 1};
     std::vector<QORMathPoint> points;
     std::vector<QORMathVector> normals;
     for (int i = 0; i < 6; ++i) {

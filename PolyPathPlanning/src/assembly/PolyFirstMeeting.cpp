@@ -224,7 +224,13 @@ class MeetingSearch {
     QORMathTransformation fromWorld;
     if (!gap || FAILED(_scene.GetPosition(node).ComputeInverse(fromWorld))) return LeftOut;
     const PolyPlacedBody object{*tree.GetRoot(), _scene.GetPosition(node)};
-    Obstacle obstacle{object, *gap, fromWorld, object.GetCellPlacement(), nullptr, nullptr, 0};
+    Obstacle obstacle{.object = object,
+                      .gap = *gap,
+                      .fromWorld = fromWorld,
+                      .ofMeshes = object.GetCellPlacement(),
+                      .boxes = nullptr,
+                      .boxesOfBody = nullptr,
+                      .margin = 0};
     // Rounding grows with the distance from the origin, and on a way that is largest at one of its ends.
     const auto atBegin = FitBodies(object, {*_body.GetRoot(), _motion.place(0)}),
                atEnd = FitBodies(object, {*_body.GetRoot(), _motion.place(1)});

@@ -46,8 +46,9 @@ HRESULT QORPolyPathPlanningSearch::Run(QORPolyPathPlanningPath& path) {
   Node *const first = Locate(_start), *const last = Locate(_target);
   if (!first || !last) return E_FAIL;
   first->record = 0;
-  _records.push_back({first, 0, false, _start, 0, 0});
-  _open.push({0, nullptr, 0});
+  _records.push_back(
+      {.node = first, .predecessor = 0, .isReached = false, .entry = _start, .length = 0, .estimate = 0});
+  _open.push({.estimate = 0, .beside = nullptr, .record = 0});
   while (!_open.empty() && !_tree.IsExhausted()) {
     const Candidate next = _open.top();
     _open.pop();
@@ -88,7 +89,12 @@ auto QORPolyPathPlanningSearch::Enter(Node& node, unsigned from, const Box& port
   const QORPolyPathPlanningGraphNode& before = _records[from];
   const QORMathPoint entry = CrossPortal(before.entry, _target, ToMathBox(portal));
   const double length = before.length + before.entry.DistanceTo(entry);
-  return {&node, from, false, entry, length, length + entry.DistanceTo(_target)};
+  return {.node = &node,
+          .predecessor = from,
+          .isReached = false,
+          .entry = entry,
+          .length = length,
+          .estimate = length + entry.DistanceTo(_target)};
 }
 
 /// Offers the free cells and the nodes that are not yet expanded which lie in `within` beside a cell. Nodes

@@ -138,7 +138,8 @@ bool QORPolyInterfDepthPenetrationOperator::Grow(std::vector<Candidate>& candida
     isAnyFree = true;
     const bool isKnownBetter = candidate.isProven && candidate.isActive && candidate.upper <= shift &&
                                candidate.lower >= shift - step;
-    if (!isKnownBetter) candidate = {candidate.direction, shift - step, shift, true, true};
+    if (!isKnownBetter)
+      candidate = {.direction = candidate.direction, .lower = shift - step, .upper = shift, .isProven = true};
     candidate.isProtected = true;
   }
   return isAnyFree;

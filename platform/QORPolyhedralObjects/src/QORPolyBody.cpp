@@ -171,7 +171,7 @@ QORPolyEdge* QORPolyBody::NewEdge(QORPolyVertex* start, QORPolyVertex* end) {
 QORPolyEdge* QORPolyBody::MakeEdge(QORIPolyCurve* curve, QORPolyVertex* start, QORPolyVertex* end) {
   if (!curve || (start && !Owns(start)) || (end && !Owns(end))) return nullptr;
   QORPolyEdge* const edge = NewEdge(start, end);
-  edge->_uses.push_back({nullptr, curve, 0, 1});
+  edge->_uses.push_back({.face = nullptr, .curve = curve, .side = 0, .orbit = 1});
   BodySurgery::Tell(*this, &Observer::ReactToMakeEdge, *edge);
   return edge;
 }
@@ -230,7 +230,7 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
   }
   // Asked of the edge, as a face may have very many of them.
   const bool isKnown = IsOnFace(edge->_uses, face);
-  edge->_uses.push_back({face, curve, side, 0});
+  edge->_uses.push_back({.face = face, .curve = curve, .side = side, .orbit = 0});
   RenewOrbits(*edge);
   if (!isKnown) face->_edges.push_back(edge);
   if (!line) return S_OK;

@@ -111,14 +111,14 @@ class QORPolyBodyCopier::CellCopier {
       const auto curve = _geometry.Copy(use.curve.get());
       if (!curve) return false;
       if (!face)
-        twin->_uses.push_back({nullptr, curve, use.side, use.orbit});
+        twin->_uses.push_back({.face = nullptr, .curve = curve, .side = use.side, .orbit = use.orbit});
       else if (FAILED(_body.FaceAddEdge(face, twin, curve.get(), use.side)))
         return false;
     }
     if (twin->_uses.empty() && !edge.GetUses().empty()) {  // its faces were left out: it becomes a wire
       const auto curve = _geometry.CopyFreeCurve(*Poly::GetCurve(&edge));
       if (!curve) return false;
-      twin->_uses.push_back({nullptr, curve, 0, 1});
+      twin->_uses.push_back({.face = nullptr, .curve = curve, .side = 0, .orbit = 1});
     }
     BodySurgery::Tell(_body, &QORPolyBodyObserver::ReactToMakeEdge, *twin);
     return true;

@@ -64,7 +64,7 @@ QORPolyFaceOrbitEdgeIterator::QORPolyFaceOrbitEdgeIterator(const QORPolyFace* fa
         if (side != -orientation) {
           wayByFirstBar.Insert({vertices[0], vertices[1]}, static_cast<int>(ways.size()));
           ways.push_back({{vertices[0], vertices[1]}, {vertices.end()[-2], vertices.back()}});
-          steps.push_back({edge, use.curve.get(), orientation, 0});
+          steps.push_back({.edge = edge, .curve = use.curve.get(), .orientation = orientation, .orbit = 0});
         }
         std::reverse(vertices.begin(), vertices.end());
       }

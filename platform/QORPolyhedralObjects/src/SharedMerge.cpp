@@ -215,7 +215,7 @@ void SharedMerge::HandOverPlaces() {
   std::vector<Place> given;
   for (const Pair& pair : _pairs)
     for (const QORPolyFacePlaces* const places : BodySurgery::GetPlaces(*pair.mesh)) {
-      Place place{places->GetFace(), nullptr, 0, &pair};
+      Place place{.face = places->GetFace(), .cell = nullptr, .row = 0, .pair = &pair};
       if (!places->Find(pair.removed)) continue;
       places->GetCell(pair.removed, place.cell, place.row);
       given.push_back(place);

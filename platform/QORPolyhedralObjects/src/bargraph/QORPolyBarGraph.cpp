@@ -14,7 +14,7 @@ using GraphObserver = QORPolyBarGraphObserver;
 
 void QORPolyBarGraph::AppendFan(int bar, int node) {
   Node& at = _nodes[node - 1];
-  *Find(bar, node) = {node, -bar, -bar, 0, at.lastFan};
+  *Find(bar, node) = {.node = node, .next = -bar, .previous = -bar, .previousFan = at.lastFan};
   (at.lastFan ? Find(at.lastFan, node)->nextFan : at.firstFan) = bar;
   at.lastFan = bar;
   ++at.nbBars;
