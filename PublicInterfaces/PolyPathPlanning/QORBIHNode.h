@@ -55,6 +55,6 @@ class QOR_EXPORT QORBIHNode {
   std::array<double, 2> _planes{};
   PlaneDirection _direction = None;
   bool _isLeaf = false;
-  bool _isReducing;  ///< the content cannot be split: empty space comes off, then it is replaced by finer
-                     ///< boxes
+  /// The content cannot be split: empty space comes off, then it is replaced by finer boxes.
+  bool _isReducing;
 };

@@ -62,8 +62,8 @@ class QOR_EXPORT QORPolyBodySimplifiedParamSubdivComputer
   zul::SharedPtr<const QORPolyBody> _copy, _evaluation;
   std::unique_ptr<QORPolyBodyCopierIndicesObserver> _numbers;
   zul::SharedPtr<const QORIPolyBodiesPositionMapping> _mapping;
-  QORMapOfPtrToInt
-      _positions;  ///< of each face and edge of the copy: that of its origin in the source's list
+  /// Of each face and edge of the copy: that of its origin in the source's list.
+  QORMapOfPtrToInt _positions;
   std::vector<Edge> _edges;
   HRESULT _status;
 

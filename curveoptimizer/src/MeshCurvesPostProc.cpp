@@ -134,8 +134,8 @@ class Attacher {
   QORPolyBody& _sheet;
   const QORTolerance& _tolerance;
   const Walker _walker;
-  std::unique_ptr<QORPolyBodyGeodesic>
-      _geodesic;   ///< made when it is first needed, since it reads the whole mesh
+  /// Made when it is first needed, since it reads the whole mesh.
+  std::unique_ptr<QORPolyBodyGeodesic> _geodesic;
   Points _points;  ///< of the curve at hand
 };
 
@@ -192,8 +192,8 @@ class SupportTransferObserver final : public QORPolyBodyNaryObserver {
   }
 
  private:
-  std::map<unsigned, QORPolyMathSurface*>
-      _surfaces[2];  ///< on the left and on the right, by the tags of the edges
+  /// On the left and on the right, by the tags of the edges.
+  std::map<unsigned, QORPolyMathSurface*> _surfaces[2];
 };
 
 Body MakeOperand(int dimension) {

@@ -16,8 +16,8 @@
 using Poly::ThrowIfFailed;
 
 struct QORPolyBodySweptVolumeOper::Step {
-  std::array<QORMathPoint, 4>
-      points;  ///< start and end of the side at the first position, then at the second
+  /// Start and end of the side at the first position, then at the second.
+  std::array<QORMathPoint, 4> points;
   std::array<QORMathVector, 2> motions;  ///< of its start and its end
   std::array<QORMathVector, 2> normals;  ///< of the triangle at both positions
 };

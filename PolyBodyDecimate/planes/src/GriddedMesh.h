@@ -47,8 +47,8 @@ class GriddedMesh {
   std::vector<Triangle> _triangles;
   std::vector<QORMathPoint> _positions;
   std::map<std::array<unsigned, 3>, unsigned> _vertexOfCell;
-  std::map<std::pair<unsigned, unsigned>, std::vector<unsigned>>
-      _edges;  ///< triangles by the ends, the smaller first
+  /// Triangles by the ends, the smaller first.
+  std::map<std::pair<unsigned, unsigned>, std::vector<unsigned>> _edges;
 };
 
 }  // namespace Poly::Decimate

@@ -24,8 +24,8 @@ class QORPolyInterfFaceTriangleSets {
   std::vector<const Triangle*> GetTriangles() const;
 
  private:
-  Poly::Map<QORPolyInterferenceDecoratedMesh*, std::vector<const Triangle*>>
-      _sets;  ///< none larger than a leaf
+  /// None larger than a leaf.
+  Poly::Map<QORPolyInterferenceDecoratedMesh*, std::vector<const Triangle*>> _sets;
   QORPolyBoxf _box;
   int _count = 0;
 };

@@ -56,8 +56,8 @@ class RegionDepenetration {
 
   const Operands& _operands;
   const std::vector<VolumeFaces>& _region;
-  zul::SharedPtr<QORPolyMeshImpl>
-      _boundaries[2];  ///< the part of the region's surface that comes from each side
+  /// The part of the region's surface that comes from each side.
+  zul::SharedPtr<QORPolyMeshImpl> _boundaries[2];
   std::unique_ptr<QORPolyPointMeshDistanceAccelerator> _accelerators[2];
   Poly::Set<const QORPolyCell*> _handled;
   std::unique_ptr<QORPolyInterfDepenetrationImpl> _record;

@@ -100,8 +100,8 @@ class QOR_EXPORT QORPolyPolygon2D {
   bool _doRingsStartLow = false;
   std::vector<QORPolyPolygonObserver2D*> _observers;
   HRESULT _operatorCode = S_OK;  ///< first failure of an observer during the present operator
-  std::unique_ptr<Poly::Planar::SweepMemory2D>
-      _memory;  ///< working arrays of the operators, kept for the next run
+  /// Working arrays of the operators, kept for the next run.
+  std::unique_ptr<Poly::Planar::SweepMemory2D> _memory;
 };
 
 namespace Poly {

@@ -14,9 +14,9 @@ class QOR_EXPORT QORPolyVolume final : public QORPolyCell {
  public:
   struct FaceUse {
     QORPolyFace* face;
-    int orientation;  ///< +1: the face's normal points out of the volume; -1: into it; 0: the volume is on
-                      ///< both sides
-    int qualifier;    ///< Poly::OrbitQualifier
+    /// +1: the face's normal points out of the volume; -1: into it; 0: the volume is on both sides.
+    int orientation;
+    int qualifier;  ///< Poly::OrbitQualifier
   };
   std::span<const FaceUse> GetFaceUses() const { return _faces; }  ///< in order of adding
   /// The free vertices that lie inside, in order of adding.

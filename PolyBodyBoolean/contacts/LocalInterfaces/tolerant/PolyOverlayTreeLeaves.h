@@ -40,8 +40,8 @@ class TreeLeaves {
   const QORPolyOverlayOperand* _operand;
   std::unordered_map<const QORBVHNodeConst*, Leaf> _leaves;
   Poly::HubLeaves _hubs;
-  std::unordered_map<unsigned, std::unordered_map<int, int>>
-      _numbers;  ///< by face, for those that were numbered anew
+  /// By face, for those that were numbered anew.
+  std::unordered_map<unsigned, std::unordered_map<int, int>> _numbers;
 };
 
 }  // namespace PolyOverlay

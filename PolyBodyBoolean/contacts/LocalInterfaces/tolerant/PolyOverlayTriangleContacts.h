@@ -26,8 +26,8 @@ struct FaceTrianglePair {
 };
 
 struct TriangleContactOptions {
-  const QORPolyOverlayReclassifier* reclassifier =
-      nullptr;                                  ///< moves the sides of each point before it is added
+  /// Moves the sides of each point before it is added.
+  const QORPolyOverlayReclassifier* reclassifier = nullptr;
   const NearbyPointFinder* registry = nullptr;  ///< the points with which new ones are merged
   /// Leaves out what a neighbour that lies in one plane with the other triangle is responsible for.
   bool testsOwnership = false;

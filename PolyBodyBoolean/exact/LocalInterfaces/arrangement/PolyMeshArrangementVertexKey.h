@@ -15,8 +15,8 @@ namespace Poly::MeshArrangement {
 struct VertexKey {
   enum Kind : int { Input, TwoEdges, EdgeAndTriangle, ThreeTriangles };
   Kind kind;
-  std::array<int, 4>
-      elements;  ///< points for an input point or the ends of edges, then triangles; unused: -1
+  /// Points, for an input point or the ends of edges, then triangles; -1 where there is none.
+  std::array<int, 4> elements;
 
   static VertexKey OfInput(int point) { return {Input, {point, -1, -1, -1}}; }
   /// Where two lines in the plane of a triangle cross. They cross in one point, so the key names one.

@@ -73,8 +73,8 @@ class QORPolyOverlayEdge final : public QORPolyOverlayCell {
   bool IsNonManifold() const;
 
   zul::SharedPtr<QORIPolyCurve> curve;  ///< the edge's first curve; null when it has none
-  PolyOverlay::RecordsByNumber<QORPolyOverlayTip>
-      tips;  ///< by curve vertex, those of the end vertices included
+  /// By curve vertex, those of the end vertices included.
+  PolyOverlay::RecordsByNumber<QORPolyOverlayTip> tips;
   PolyOverlay::BarTable bars;
 
  private:

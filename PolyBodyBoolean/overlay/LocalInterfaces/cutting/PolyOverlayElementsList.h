@@ -32,9 +32,9 @@ class ElementsList {
 
   PolyOverlay::KeySet<PolyOverlay::Triangle> trianglesToProcess;  ///< filled by the passes
   PolyOverlay::KeySet<PolyOverlay::Triangle> changedTriangles;    ///< new, or with a corner that has moved
-  PolyOverlay::KeySet<PolyOverlay::Tip>
-      tipsToProcess;                                  ///< filled by the passes; the observer never touches it
-  PolyOverlay::KeySet<PolyOverlay::Tip> changedTips;  ///< new or moved
+  /// Filled by the passes; the observer never touches it.
+  PolyOverlay::KeySet<PolyOverlay::Tip> tipsToProcess;
+  PolyOverlay::KeySet<PolyOverlay::Tip> changedTips;      ///< new or moved
   PolyOverlay::KeySet<QORPolyOverlayPoint*> addedPoints;  ///< filled only while `recordsPoints` is on
   PolyOverlay::KeySet<PolyOverlay::Tip> farMovedTips;     ///< moved, in one step, by more than the threshold
   double squareMoveThreshold = 0;                         ///< 0 leaves `farMovedTips` empty

@@ -126,8 +126,8 @@ void ShowPoints(const QORPolyBodyOverlay& overlay, Callbacks& callbacks) {
 }
 
 void ShowSegments(const QORPolyBodyOverlay& overlay, Callbacks& callbacks) {
-  QORListValQORMathPoint
-      lists[3];  // the segments on each side, then the gaps between the sides of the points
+  // The segments on each side, then the gaps between the sides of the points.
+  QORListValQORMathPoint lists[3];
   for (const QORPolyOverlaySegment* const segment : overlay.Segments())
     for (int i = 0; i < 2; ++i) {
       lists[i].Append(segment->begin->side[i].GetPosition());

@@ -75,8 +75,8 @@ class VertexAndEdgeBuilder {
 
   ResultAssembly& _assembly;
   const bool _strictContinuation;
-  const bool
-      _keptOperandsOnly;  ///< elements of other operands neither enter the graph nor represent a cluster
+  /// Elements of other operands neither enter the graph nor represent a cluster.
+  const bool _keptOperandsOnly;
   const bool _splitsWithinOneFace;  ///< a face that is not manifold by itself gets edges and vertices there
   std::function<bool(const Tip&)> _isIndependentTip;
   std::function<bool(const Bar&)> _isIndependentBar;

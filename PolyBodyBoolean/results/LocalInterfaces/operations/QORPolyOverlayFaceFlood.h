@@ -49,13 +49,13 @@ class QORPolyOverlayOperatorBodyBuilder::FaceFlood {
 
   QORPolyOverlayFace* _face = nullptr;
   std::vector<State> _states;  ///< by triangle
-  std::vector<int>
-      _lower;  ///< by triangle: a lower one of its patch; the lowest, the patch's *seed*, has itself
+  /// By triangle: a lower one of its patch; the lowest, the patch's *seed*, has itself.
+  std::vector<int> _lower;
   PolyOverlay::PlainBars _plainBars;
   std::vector<bool> _hasTip;  ///< by vertex
 
   PolyOverlay::FiliationList _filiations[2];
   PolyOverlay::EdgeOrbit _orbit;
-  std::vector<PolyOverlay::OrientedTriangle> _kept,
-      _others;  ///< around the bar at hand, without the current one
+  /// Around the bar at hand, without the current one.
+  std::vector<PolyOverlay::OrientedTriangle> _kept, _others;
 };

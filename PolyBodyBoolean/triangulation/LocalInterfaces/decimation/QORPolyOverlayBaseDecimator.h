@@ -58,8 +58,8 @@ class QORPolyOverlayBaseDecimator : protected PolyOverlay::ScopedObserver {
                              int newVertex) override;
 
   PolyOverlay::KeySet<QORPolyOverlayTip*> _collapseTips;
-  PolyOverlay::KeySet<PolyOverlay::Triangle>
-      _degenerateTriangles;  ///< have two or three corners among these tips
+  /// Those with two or three corners among these tips.
+  PolyOverlay::KeySet<PolyOverlay::Triangle> _degenerateTriangles;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _movingTriangles;  ///< have one, which moves
   std::vector<PolyOverlay::TriangleGeometry> _geometries;       ///< of the moving triangles
 

@@ -40,6 +40,6 @@ class QORPolyOverlayTriangulatorN::TransferElement::ClusterInfo
 
   std::shared_ptr<QORPolyOverlayClusterManager> _manager;
   double _halfTolerance;
-  Poly::Map<unsigned, ClusterRecord>
-      _records;  ///< made on demand, by the serial number of the representative
+  /// Made on demand, by the serial number of the representative.
+  Poly::Map<unsigned, ClusterRecord> _records;
 };

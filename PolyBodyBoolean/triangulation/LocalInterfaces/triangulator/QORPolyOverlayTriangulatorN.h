@@ -62,8 +62,8 @@ class QORPolyOverlayTriangulatorN {
     bool GetTolerance(double* distance = nullptr) const;
     bool GetTipClusterTolerance(double* distance = nullptr) const;
 
-    bool clusterManagerFlag =
-        true;                 ///< the cluster manager only follows clusters and does not complete pairs
+    /// The cluster manager only follows clusters and does not complete pairs.
+    bool clusterManagerFlag = true;
     bool runPrePass = false;  ///< patches are rebuilt on the pieces, instead of going with their triangles
     unsigned triangleContactMode = NoTriangleContacts;
     bool tolerant = false;
@@ -71,8 +71,8 @@ class QORPolyOverlayTriangulatorN {
     bool tolerantTipClustering = false;
     bool usePermanentClusters = false;
     bool perTriangleBarGraphStep = false;  ///< triangles of one permanent cluster get the same pieces
-    bool trackPendingElements =
-        false;  ///< tips of one operand that fall into one cluster are merged on the way
+    /// Tips of one operand that fall into one cluster are merged on the way.
+    bool trackPendingElements = false;
     int transferMode = TransferWithAllClusters;
     /// The first stage fails as soon as it has made more tips than this.
     unsigned newTipLimit = std::numeric_limits<unsigned>::max();
@@ -131,8 +131,8 @@ class QORPolyOverlayTriangulatorN {
   QORPolyBodyOverlay& _overlay;
   QORPolyOverlayOperand* _operand = nullptr;
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
-  std::shared_ptr<Poly::Overlay::PermanentClusterManager>
-      _permanentClusters;  ///< with `usePermanentClusters`
+  /// Null without `usePermanentClusters`.
+  std::shared_ptr<Poly::Overlay::PermanentClusterManager> _permanentClusters;
   std::unique_ptr<TransferElement> _transferElement;
   std::unique_ptr<ContactOperators> _contactOperators;
 };

@@ -204,8 +204,8 @@ class QMDecimator::Cluster {
   FactoredQuadric _quadric;
   std::vector<Wing> _wings;        ///< the triangles that have just one corner in the cluster
   KeySet<std::size_t> _linkSides;  ///< their sides opposite to that corner
-  Poly::Map<int, int>
-      _frontier;  ///< for each neighbour a bar to the cluster, or 0; a constraint if there is one
+  /// For each neighbour a bar to the cluster, or 0; a constraint if there is one.
+  Poly::Map<int, int> _frontier;
 };
 
 QMDecimator::QORPolyOverlayQMDecimator(QORPolyBodyOverlay& overlay, double costTolerance,
