@@ -37,6 +37,7 @@ class QORPolyBodyOverlayIterativeBuilder::OnePassProcessor : public PassProcesso
 
   HRESULT GetElementsInRange(const PassCondition& pass, const std::vector<int>& operands,
                              Poly::Overlay::ElementsList& elements);
+  /// Merges tips that lie too close to each other, where the conditions accept both.
   HRESULT MergeTooClosedPoint(const PassCondition& pass, Poly::Overlay::ElementsList& elements);
   HRESULT AddContacts(const PassCondition& pass, Poly::Overlay::ElementsList& elements);
   HRESULT ProcessContacts(const PassCondition& pass, Poly::Overlay::ElementsList& elements);

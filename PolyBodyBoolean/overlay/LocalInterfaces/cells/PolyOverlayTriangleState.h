@@ -35,7 +35,7 @@ void SetTriangleForcedWithMates(QORPolyOverlayFace* face, int triangle);
 bool IsTriangleOneSided(const QORPolyOverlayFace* face, int triangle);
 bool IsTriangleOneSided(const QORPolyBodyOverlay& overlay, const Triangle& key);
 bool IsTriangleOneSided(const QORPolyOverlayTriangle* triangle);
-/// Marks it as flat.
+/// Marks it as flat, so that `IsTriangleOneSided` answers true.
 void SetTriangleSided(QORPolyOverlayFace* face, int triangle);
 
 // ---- what the selection of a result decides ----

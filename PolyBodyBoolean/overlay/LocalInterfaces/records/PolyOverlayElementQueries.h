@@ -40,9 +40,9 @@ bool HasOnlyExplicitLinks(const QORPolyOverlayElement* tip);
 QORPolyCopoint* GetReferenceCopoint(const QORPolyOverlayElement* tip);
 /// The same for a bar and its segments.
 QORPolyCosegment* GetReferenceCosegment(const QORPolyOverlayElement* bar);
-/// Returns the tip's own contact. That of an explicit tip is created when it is missing.
+/// Returns the tip's own contact. This is no mere look-up: an explicit tip that has none GETS one here.
 QORPolyOverlayPoint* GetTipPoint(QORPolyOverlayTip* tip);
-/// Returns the bar's own contact. That of an explicit bar is created when it is missing.
+/// Returns the bar's own contact. An explicit bar that has none gets one here, too.
 QORPolyOverlaySegment* GetBarSegment(QORPolyOverlayBar* bar);
 
 /// Returns the tip at vertex i of the element, which is created when it has no record. A tip gives itself.

@@ -40,7 +40,8 @@ class IBarIndex {
 class ITipIndex {
  public:
   virtual ~ITipIndex() = default;
-  /// Appends every tip within `radius`, with its squared distance. Returns S_FALSE when the index is empty.
+  /// Appends every tip within `radius`, with its **squared** distance. Returns S_FALSE when the index is
+  /// empty.
   virtual HRESULT FindTipsInRadius(const QORMathPoint& point, double radius,
                                    std::vector<std::pair<Tip, double>>& found) const = 0;
 };
