@@ -16,7 +16,8 @@ class Propagator;
 /// The surface around some of the regions of an arrangement, with its normals pointing out of them.
 ///
 /// The chosen regions and the others fall into parts: each is as large as it can be without crossing the
-/// surface. Part 0 is the one that reaches to infinity. A shell is all that lies between two parts.
+/// surface. Part 0 is the one that reaches to infinity. A shell is all that lies between two parts, so solids
+/// that only touch have one each.
 struct Boundary {
   struct Triangle {
     std::array<int, 3> corners;  ///< positions in `points`; until there are any, points of the arrangement

@@ -13,6 +13,9 @@ class QORPolyBodyNaryObserver;
 /// from which faces they come. A face that nothing has touched keeps its mesh, and its edges where the same
 /// faces meet as before. Every connected piece of another face becomes a face with new edges. The result
 /// stands in the frame of the first operand, and has volumes if an operand can have some.
+///
+/// Whatever the name says, there is no grid: no coordinate is snapped. The files and the namespace that serve
+/// this class alone are named after it.
 class QORPolyBodyGriddedBoolean {
  public:
   class FaceSplitListener {
