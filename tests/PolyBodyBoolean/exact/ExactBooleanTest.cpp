@@ -322,6 +322,23 @@ TEST(ExactBoolean, UnevenFacesThroughFiles) {
   }
 }
 
+/// Round numbers look as if they came from a coarse file. A part that was designed in them stays exact, down
+/// to a ridge that such a file could not tell from its rounding.
+TEST(ExactBoolean, PartsInRoundNumbersStayExact) {
+  for (const auto& [place, ridge] : {std::pair(1e6, 0.0625), {100.5, 0.0005}, {0.5, 0.001}}) {
+    const Soup part = test::Prism({{place, place},
+                                   {place + 40, place},
+                                   {place + 40, place + 10},
+                                   {place + 20, place + 10 + ridge},
+                                   {place, place + 10}},
+                                  0, 100);
+    const Soup middle = test::Box({place - 1, place - 1, 40.5}, {place + 41, place + 11, 60.5});
+    const double all = Volume(part), ofRidge = 20 * ridge;
+    EXPECT_NEAR(Volume(Combine(QORPolyBoolean::eBooleanIntersection, part, middle)), all / 5, ofRidge);
+    EXPECT_NEAR(Volume(Combine(QORPolyBoolean::eBooleanSubtraction, part, middle)), all * 4 / 5, ofRidge);
+  }
+}
+
 /// What a file can tell apart is no fold: solids in one operand that overlap by a little more than their
 /// rounding are cut exactly, as if they were two operands.
 TEST(ExactBoolean, ThinOverlapsWithinAnOperandStayExact) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "PolyBoolean3DBoundary.h"
@@ -10,9 +11,16 @@ namespace Poly::Boolean3D {
 class CornerLists {
  public:
   CornerLists(std::vector<Boundary::Triangle>& triangles, std::size_t nbPoints)
-      : _triangles(triangles), _first(nbPoints, -1), _counts(nbPoints), _links(3 * triangles.size()) {
-    for (int t = 0; t < static_cast<int>(triangles.size()); ++t)
-      if (!triangles[t].IsGone())
+      : _triangles(triangles), _first(nbPoints), _counts(nbPoints), _links(3 * triangles.size()) {
+    LinkAll();
+  }
+
+  /// Makes all lists anew, after others have changed the triangles.
+  void LinkAll() {
+    std::ranges::fill(_first, -1);
+    std::ranges::fill(_counts, 0);
+    for (int t = 0; t < static_cast<int>(_triangles.size()); ++t)
+      if (!_triangles[t].IsGone())
         for (int k = 0; k < 3; ++k) Link(3 * t + k);
   }
 

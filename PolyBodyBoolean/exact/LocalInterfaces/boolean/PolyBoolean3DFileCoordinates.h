@@ -6,6 +6,8 @@
 #include "QORMathPoint.h"
 #include "QORMathTransformation.h"
 
+class QORPolyMeshArrangement;
+
 namespace Poly::Boolean3D {
 
 /// Where each operand stands that was read from a file; null: where the file has it.
@@ -19,6 +21,10 @@ inline int OwnersOf(const WindingPair& multiplicity) {
 }
 
 /// The coordinates of an operand as they were in its file. Their digits tell how coarse that was.
+///
+/// Single numbers do not, since 12.5 may stand for any number near it, or be meant. So a file counts as
+/// coarse only if most of its points look rounded, and it is as fine as the finest of its numbers. A part
+/// that was designed in round numbers is exact.
 class FileCoordinates {
  public:
   /// Rounding moves two points by up to the root of 3 steps against each other.
@@ -26,13 +32,30 @@ class FileCoordinates {
 
   explicit FileCoordinates(const QORMathTransformation* position);
 
+  void Learn(const QORMathPoint& point);
   /// Returns how far the file may have moved a point, or 0 if it has kept it.
   double GetStep(const QORMathPoint& point) const;
 
  private:
+  /// What the numbers of a point look like.
+  struct Look {
+    bool areFloats = true;
+    bool areFullFloats = false;  ///< one of them needs nearly all bits of a float
+    int digits = 0;              ///< decimal ones that all of them need
+    double largest = 0;
+  };
+  Look LookAt(const QORMathPoint& point) const;
+
   bool _isPlaced, _isKnown = true;
   QORMathTransformation _toFile;
   double _stretch = 1;
+  int _nbPoints = 0, _nbFullFloats = 0, _nbFullDecimals = 0;
+  bool _hasDecimals = false;  ///< that are no floats
+  int _digits = 0;
 };
+
+/// The coordinates of both operands, learnt from the corners of the triangles that were cut.
+std::array<FileCoordinates, 2> LearnFileCoordinates(const QORPolyMeshArrangement& arrangement,
+                                                    const Positions& positions);
 
 }  // namespace Poly::Boolean3D

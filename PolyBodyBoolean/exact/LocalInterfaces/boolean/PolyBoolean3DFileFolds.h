@@ -24,7 +24,7 @@ struct Boundary;
 /// steps. What hangs together with a deeper crossing is the operand's own shape and stays, and an operand
 /// whose coordinates need all digits of a double has no folds.
 std::vector<double> FindFileFolds(const Boundary& boundary, const std::vector<int>& near,
-                                  const QORPolyMeshArrangement& arrangement, const Positions& positions,
-                                  ThreadMode mode);
+                                  const QORPolyMeshArrangement& arrangement,
+                                  const std::array<FileCoordinates, 2>& files, ThreadMode mode);
 
 }  // namespace Poly::Boolean3D

@@ -22,6 +22,7 @@ struct Boundary;
 /// both come from files, and one has a corner on a side that is straight but for the file's rounding. All
 /// others keep their exact shape.
 std::vector<double> FindUnevenPoints(const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
-                                     const Positions& positions, bool hasFolds, ThreadMode mode);
+                                     const std::array<FileCoordinates, 2>& files, bool hasFolds,
+                                     ThreadMode mode);
 
 }  // namespace Poly::Boolean3D

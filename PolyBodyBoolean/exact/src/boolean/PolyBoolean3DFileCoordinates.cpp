@@ -2,28 +2,38 @@
 
 #include <algorithm>
 #include <cfloat>
-#include <charconv>
 #include <cmath>
+#include <vector>
+
+#include "QORPolyMeshArrangement.h"
 
 namespace Poly::Boolean3D {
 
 namespace {
 
-/// Returns the distance from a number to the next one that the same file could hold, or 0 if that file holds
-/// all digits of a double. The number itself may be off by `noise`.
-double StepOf(double x, double noise) {
-  if (std::fabs(x) <= noise) return FLT_TRUE_MIN;
-  if (std::fabs(static_cast<float>(x) - x) <= noise) return std::ldexp(1.0, std::ilogb(x) + 1 - FLT_MANT_DIG);
-  constexpr int FewestDigits = 6, MostDigits = 9;  // what programs write who do not write all of them
-  for (int digits = FewestDigits; digits <= MostDigits; ++digits) {
-    char text[32];
-    const char* const end =
-        std::to_chars(text, text + sizeof text, x, std::chars_format::scientific, digits - 1).ptr;
-    double read = 0;
-    std::from_chars(text, end, read);
-    if (std::fabs(read - x) <= noise) return std::pow(10, std::floor(std::log10(std::fabs(x))) + 1 - digits);
-  }
-  return 0;
+constexpr int FewestDigits = 6, MostDigits = 9;  // what programs write who do not write all of them
+
+/// Returns how many decimal digits a number has that may be off by `noise`, or one more than the most.
+int CountDigits(double x, double noise) {
+  x = std::fabs(x);
+  if (x <= std::max<double>(noise, FLT_TRUE_MIN)) return 0;
+  const int places = MostDigits - 1 - static_cast<int>(std::floor(std::log10(x)));
+  const double power = std::pow(10, std::abs(places));
+  const double whole = std::nearbyint(places > 0 ? x * power : x / power);
+  const double read = places > 0 ? whole / power : whole * power;
+  constexpr int MostExactPower = 22;
+  if (std::fabs(read - x) > noise + (std::abs(places) > MostExactPower ? 0x1p-50 * x : 0))
+    return MostDigits + 1;
+  int digits = MostDigits;
+  for (auto left = static_cast<long long>(whole); digits > 0 && left % 10 == 0; left /= 10) --digits;
+  return digits;
+}
+
+/// Returns true if so many bits are enough for a number that may be off by `noise`.
+bool HasBits(double x, double noise, int count) {
+  if (std::fabs(x) <= std::max<double>(noise, FLT_TRUE_MIN)) return true;
+  const double unit = std::ldexp(1.0, std::ilogb(x) + 1 - count);
+  return std::fabs(std::nearbyint(x / unit) * unit - x) <= noise;
 }
 
 double LargestOf(const QORMathVector& v) {
@@ -38,19 +48,60 @@ FileCoordinates::FileCoordinates(const QORMathTransformation* position) : _isPla
   _stretch = position->GetLargestStretch();
 }
 
-double FileCoordinates::GetStep(const QORMathPoint& point) const {
-  if (!_isKnown) return 0;
+FileCoordinates::Look FileCoordinates::LookAt(const QORMathPoint& point) const {
   const QORMathPoint inFile = _isPlaced ? _toFile * point : point;
+  Look look;
+  look.largest = LargestOf(inFile.ToVector());
   // There and back, a point is rounded about ten times.
-  const double noise =
-      _isPlaced ? 0x1p-49 * (LargestOf(inFile.ToVector()) + LargestOf(_toFile.GetVector())) : 0;
-  double largest = 0;
+  const double noise = _isPlaced ? 0x1p-49 * (look.largest + LargestOf(_toFile.GetVector())) : 0;
   for (int axis = 0; axis < 3; ++axis) {
-    const double step = StepOf(inFile[axis], noise);
-    if (step == 0) return 0;
-    largest = std::max(largest, step);
+    const double x = inFile[axis];
+    look.digits = std::max(look.digits, CountDigits(x, noise));
+    look.areFloats = look.areFloats && HasBits(x, noise, FLT_MANT_DIG);
+    if (look.digits > MostDigits && !look.areFloats) break;
+    look.areFullFloats |= !HasBits(x, noise, FLT_MANT_DIG - 2);
   }
-  return largest * _stretch;
+  return look;
+}
+
+void FileCoordinates::Learn(const QORMathPoint& point) {
+  if (!_isKnown) return;
+  const Look look = LookAt(point);
+  if (look.digits > MostDigits && !look.areFloats) return;
+  ++_nbPoints;
+  _nbFullFloats += look.areFloats && look.areFullFloats;
+  _nbFullDecimals += look.digits >= FewestDigits;
+  if (look.areFloats) return;
+  _hasDecimals = true;
+  _digits = std::max(_digits, look.digits);
+}
+
+double FileCoordinates::GetStep(const QORMathPoint& point) const {
+  if (2 * (_hasDecimals ? _nbFullDecimals : _nbFullFloats) <= _nbPoints) return 0;
+  const Look look = LookAt(point);
+  if (look.largest <= FLT_TRUE_MIN) return FLT_TRUE_MIN;
+  if (_hasDecimals && look.digits <= MostDigits)
+    return _stretch *
+           std::pow(10, std::floor(std::log10(look.largest)) + 1 - std::max(_digits, FewestDigits));
+  return look.areFloats ? _stretch * std::ldexp(1.0, std::ilogb(look.largest) + 1 - FLT_MANT_DIG) : 0;
+}
+
+std::array<FileCoordinates, 2> LearnFileCoordinates(const QORPolyMeshArrangement& arrangement,
+                                                    const Positions& positions) {
+  std::array files{FileCoordinates(positions[0]), FileCoordinates(positions[1])};
+  const MeshArrangement::MeshAccess& mesh = arrangement.GetTriangles();
+  std::vector<char> isKnown(mesh.points.size());
+  for (int i = 0; i < arrangement.GetNbPieces(); ++i) {
+    const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(i);
+    if (piece.corners == mesh.corners[piece.origin]) continue;
+    const int owners = OwnersOf(mesh.multiplicities[piece.origin]);
+    for (int corner : mesh.corners[piece.origin])
+      if (!isKnown[corner]) {
+        isKnown[corner] = true;
+        files[owners == Second].Learn(mesh.points[corner]);
+      }
+  }
+  return files;
 }
 
 }  // namespace Poly::Boolean3D

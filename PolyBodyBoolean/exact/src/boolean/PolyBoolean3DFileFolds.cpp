@@ -65,10 +65,9 @@ struct Crossing {
 
 class Crossings {
  public:
-  Crossings(const QORPolyMeshArrangement& arrangement, const Positions& positions, ThreadMode mode)
-      : _arrangement(arrangement),
-        _coordinates{FileCoordinates(positions[0]), FileCoordinates(positions[1])},
-        _owners(arrangement.GetNbPoints()) {
+  Crossings(const QORPolyMeshArrangement& arrangement, const std::array<FileCoordinates, 2>& files,
+            ThreadMode mode)
+      : _arrangement(arrangement), _files(files), _owners(arrangement.GetNbPoints()) {
     ForEachIndex(arrangement.GetNbPieces(), mode, [&](int i) {
       const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(i);
       for (int corner : piece.corners)
@@ -84,7 +83,7 @@ class Crossings {
     Crossing crossing;
     for (const Element& element : elements)
       for (const QORMathPoint& corner : element.GetCorners()) {
-        const double step = _coordinates[element.owners == Second].GetStep(corner);
+        const double step = _files[element.owners == Second].GetStep(corner);
         if (step == 0) return {};
         crossing.step = std::max(crossing.step, step);
       }
@@ -120,7 +119,7 @@ class Crossings {
   }
 
   const QORPolyMeshArrangement& _arrangement;
-  const FileCoordinates _coordinates[2];
+  const std::array<FileCoordinates, 2>& _files;
   std::vector<int> _owners;  ///< by point of the arrangement
 };
 
@@ -142,10 +141,10 @@ bool MayHaveFolds(const Boundary& boundary, const std::vector<int>& near,
 }  // namespace
 
 std::vector<double> FindFileFolds(const Boundary& boundary, const std::vector<int>& near,
-                                  const QORPolyMeshArrangement& arrangement, const Positions& positions,
-                                  ThreadMode mode) {
+                                  const QORPolyMeshArrangement& arrangement,
+                                  const std::array<FileCoordinates, 2>& files, ThreadMode mode) {
   if (!MayHaveFolds(boundary, near, arrangement)) return {};
-  const Crossings crossings(arrangement, positions, mode);
+  const Crossings crossings(arrangement, files, mode);
   std::vector<char> isNear(boundary.points.size());
   for (int t : near)
     for (int corner : boundary.triangles[t].corners) isNear[corner] = true;

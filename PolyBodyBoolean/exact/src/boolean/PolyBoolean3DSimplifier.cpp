@@ -6,8 +6,8 @@
 #include <optional>
 #include <utility>
 
+#include "PolyBoolean3DChangedSurface.h"
 #include "PolyBoolean3DCornerLists.h"
-#include "PolyBoolean3DCrossingGuard.h"
 #include "PolyBoolean3DFileFolds.h"
 #include "PolyBoolean3DUnevenFaces.h"
 #include "PolyDisjointSets.h"
@@ -63,11 +63,6 @@ struct Ring {
   std::optional<double> leastHeight;  ///< of its triangles, once somebody has asked
 };
 
-/// The numbers in the whole surface of what is numbered for the simplifier alone.
-struct ToWhole {
-  const std::vector<int>&points, &triangles;
-};
-
 /// Works on triangles that are numbered for it alone.
 class Simplifier {
  public:
@@ -90,11 +85,10 @@ class Simplifier {
     return _joinedShells;
   }
 
-  /// Takes out points that are only there because files have made flat faces uneven. `steps`: for each point
-  /// how far the file may have moved it, or 0 if it is to stay. Nothing comes to cross anything by that.
-  /// `toWhole` gives points and triangles their numbers in the whole surface, which the guard knows.
-  void RemoveUnevenPoints(const std::vector<double>& steps, const ToWhole& toWhole, CrossingGuard& guard) {
-    std::vector<int> waiting;
+  /// Takes out points that are only there because files have made flat faces uneven, and returns them.
+  /// `steps`: for each point how far the file may have moved it, or 0 if it is to stay.
+  std::vector<int> RemoveUnevenPoints(const std::vector<double>& steps) {
+    std::vector<int> waiting, removed;
     for (int i = 0; i < static_cast<int>(steps.size()); ++i) {
       if (steps[i] == 0) continue;
       _points[i].slack = std::max(_points[i].slack, steps[i]);
@@ -103,31 +97,26 @@ class Simplifier {
     }
     std::vector<char> isWaiting(_points.size());
     for (int point : waiting) isWaiting[point] = true;
-    std::vector<CrossingGuard::Move> moves, tried;
     for (std::size_t i = 0; i < waiting.size(); ++i) {
       const int point = waiting[i];
       isWaiting[point] = false;
       Ring ring;
       if (!FindRing(point, ring) || !SortRing(ring)) continue;
-      const int target = FindNearestTarget(point, ring, [&](int end) {
-        tried.clear();
-        for (int k = 0; k < ring.size; ++k) {
-          const int t = ring[k].triangle;
-          CrossingGuard::Corners corners = _triangles[t].corners;
-          for (int& corner : corners) corner = toWhole.points[corner == point ? end : corner];
-          tried.push_back({toWhole.triangles[t], corners});
-        }
-        if (guard.WouldCross(tried)) return false;
-        moves.swap(tried);
-        return true;
-      });
+      const int target = FindNearestTarget(point, ring);
       if (target < 0) continue;
-      guard.Apply(moves);
       Collapse(point, target);
+      removed.push_back(point);
       for (int k = 0; k < ring.size; ++k)
         if (const int end = ring[k].end; steps[end] > 0 && !std::exchange(isWaiting[end], true))
           waiting.push_back(end);
     }
+    return removed;
+  }
+
+  /// Goes back to the triangles as they were.
+  void Restore(const std::vector<Boundary::Triangle>& triangles) {
+    _triangles = triangles;
+    _corners.LinkAll();
   }
 
  private:
@@ -321,8 +310,7 @@ class Simplifier {
   int FindTarget(int point, Ring& ring) const {
     if (!FindRing(point, ring)) return -1;
     const bool isSheet = SortRing(ring);
-    const auto any = [](int) { return true; };
-    if (const int target = isSheet ? FindNearestTarget(point, ring, any) : -1; target >= 0) return target;
+    if (const int target = isSheet ? FindNearestTarget(point, ring) : -1; target >= 0) return target;
     const std::optional<double> folded = FoldedArea(point, ring);
     return folded || !isSheet ? FindTargetOfLeastArea(point, ring, folded) : -1;
   }
@@ -390,9 +378,8 @@ class Simplifier {
   }
 
   /// Finds where a point inside one sheet can go, whose ring is sorted: the nearest neighbour that changes no
-  /// shape and which `accept` takes, or -1.
-  template <class Accept>
-  int FindNearestTarget(int point, Ring& ring, const Accept& accept) const {
+  /// shape, or -1.
+  int FindNearestTarget(int point, Ring& ring) const {
     int best = -1;
     double nearest = HUGE_VAL;
     for (int i = 0; i < ring.size; ++i) {
@@ -402,7 +389,7 @@ class Simplifier {
         isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
       // Two needles could still open into the two sides of a fin.
       if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0 &&
-          KeepsFaces(point, ring[i].end, ring) && accept(ring[i].end))
+          KeepsFaces(point, ring[i].end, ring))
         best = ring[i].end, nearest = distance;
     }
     return best;
@@ -563,7 +550,8 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
   std::vector<int> touches(boundary.points.size());
   const std::vector<int> near = FindNearTriangles(boundary, arrangement, mode, touches);
   const std::vector<int> numbers = Select(touches.size(), mode, [&](int i) { return touches[i] != 0; });
-  std::vector<double> folds = FindFileFolds(boundary, near, arrangement, positions, mode);
+  const std::array<FileCoordinates, 2> files = LearnFileCoordinates(arrangement, positions);
+  std::vector<double> folds = FindFileFolds(boundary, near, arrangement, files, mode);
   const bool hasFolds = std::ranges::any_of(folds, [](double step) { return step > 0; });
   SpreadToInputPoints(folds, boundary, near, arrangement);
   const double scale = ScaleOf(numbers, boundary);
@@ -591,14 +579,40 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
   };
   storeCorners();
 
-  std::vector<double> uneven = FindUnevenPoints(boundary, arrangement, positions, hasFolds, mode);
+  std::vector<double> uneven = FindUnevenPoints(boundary, arrangement, files, hasFolds, mode);
   SpreadToInputPoints(uneven, boundary, near, arrangement);
-  if (!uneven.empty()) {
+  if (uneven.empty()) return JoinShells(boundary, joinedShells);
+
+  // Points are taken out as if nothing could go wrong by that. If the surface then crosses itself, or has
+  // left its place, the points that it misses there stay, and all others are tried again. So each round takes
+  // out fewer.
+  const std::vector<Boundary::Triangle> before = triangles;
+  const ChangedSurface surfaceBefore(boundary, near, mode);
+  const auto stepOf = [&](int point) { return uneven[numbers[point]]; };
+  for (bool isSound = false; !isSound;) {
     std::vector<double> steps(numbers.size());
-    for (std::size_t i = 0; i < steps.size(); ++i) steps[i] = uneven[numbers[i]] * scale;
-    CrossingGuard guard(boundary);
-    simplifier.RemoveUnevenPoints(steps, {numbers, near}, guard);
+    for (int i = 0; i < static_cast<int>(steps.size()); ++i) steps[i] = stepOf(i) * scale;
+    const std::vector<int> removed = simplifier.RemoveUnevenPoints(steps);
     storeCorners();
+
+    std::vector<int> changed, faulty;
+    for (int i = 0; i < static_cast<int>(near.size()); ++i) {
+      if (triangles[i].IsGone() || triangles[i].corners == before[i].corners) continue;
+      changed.push_back(near[i]);
+      const auto [a, b, c] = before[i].corners;
+      const double distance = FileCoordinates::MostSteps * std::max({stepOf(a), stepOf(b), stepOf(c)});
+      if (!surfaceBefore.IsNear(boundary.triangles[near[i]].corners, distance)) faulty.push_back(near[i]);
+    }
+    const std::vector<int> crossing = ChangedSurface(boundary, changed, mode).FindFaulty();
+    faulty.insert(faulty.end(), crossing.begin(), crossing.end());
+    std::vector<char> isNeeded(numbers.size());
+    for (int t : faulty)
+      for (int corner : before[std::ranges::lower_bound(near, t) - near.begin()].corners)
+        isNeeded[corner] = true;
+    for (int point : removed)
+      if (isNeeded[point]) uneven[numbers[point]] = 0;
+    isSound = faulty.empty();
+    if (!isSound) simplifier.Restore(before);
   }
   JoinShells(boundary, joinedShells);
 }

@@ -22,10 +22,9 @@ struct CutCorners {
 };
 
 /// Stops when too few operands come from files.
-CutCorners FindCutCorners(const QORPolyMeshArrangement& arrangement, const Positions& positions,
-                          bool isOneEnough) {
+CutCorners FindCutCorners(const QORPolyMeshArrangement& arrangement,
+                          const std::array<FileCoordinates, 2>& files, bool isOneEnough) {
   const MeshAccess& mesh = arrangement.GetTriangles();
-  const FileCoordinates files[] = {FileCoordinates(positions[0]), FileCoordinates(positions[1])};
   CutCorners corners;
   corners.steps.resize(mesh.points.size());
   // Backwards, since tools, which come second, are small and seldom from files.
@@ -122,8 +121,9 @@ bool HasBrokenSide(const std::vector<Side>& bent, const MeshAccess& mesh, const 
 }  // namespace
 
 std::vector<double> FindUnevenPoints(const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
-                                     const Positions& positions, bool hasFolds, ThreadMode mode) {
-  const CutCorners corners = FindCutCorners(arrangement, positions, hasFolds);
+                                     const std::array<FileCoordinates, 2>& files, bool hasFolds,
+                                     ThreadMode mode) {
+  const CutCorners corners = FindCutCorners(arrangement, files, hasFolds);
   if (corners.ofFiles == Nobody) return {};
   const MeshAccess& mesh = arrangement.GetTriangles();
   const Sides sides = FindSides(mesh, corners);
