@@ -8,6 +8,7 @@
 #include "Program.h"
 #include "QOR3DPointSetKDTree.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyDeviation.h"
 
 namespace {
@@ -43,8 +44,10 @@ void Run(Arguments& arguments) {
   const Mesh measured = ReadMesh(arguments[0]), modelMesh = ReadMesh(arguments[1]);
 
   Stopwatch watch;
+  const auto model = watch.Time([&] { return MakeBody(modelMesh); });
+  if (QORPolyIsSolidBody(*model) != S_OK)
+    std::fprintf(stderr, "the model is not closed: beside its gaps, inside and outside may be exchanged\n");
   const auto map = watch.Time([&] {
-    const auto model = MakeBody(modelMesh);
     const QOR3DPointSetKDTree points(measured.points);
     const auto surface = QORPolyBodyBVHTreeBuilder().Run(model.get());
     QORPolyDeviation deviation;
