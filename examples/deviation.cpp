@@ -3,8 +3,10 @@
 #include <cstdio>
 #include <sstream>
 #include <stdexcept>
+#include <utility>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QOR3DPointSetKDTree.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
@@ -41,9 +43,15 @@ void Write(const Mesh& mesh, const QORPolyDeviationMap& deviations, double large
 
 void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
-  const Mesh measured = ReadMesh(arguments[0]), modelMesh = ReadMesh(arguments[1]);
+  const Mesh measured = ReadMesh(arguments[0]);
+  Mesh modelMesh = ReadMesh(arguments[1]);
 
   Stopwatch watch;
+  watch.Time([&] {
+    // The triangles of a solid may all face inwards.
+    if (IsNearlyClosed(modelMesh) && GetVolume(modelMesh) < 0)
+      for (auto& corners : modelMesh.triangles) std::swap(corners[1], corners[2]);
+  });
   const auto model = watch.Time([&] { return MakeBody(modelMesh); });
   if (QORPolyIsSolidBody(*model) != S_OK)
     std::fprintf(stderr, "the model is not closed: beside its gaps, inside and outside may be exchanged\n");

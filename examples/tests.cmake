@@ -33,6 +33,9 @@ add_test(NAME example_faces COMMAND example_faces ${data}/block.obj ${data}/knob
 set_tests_properties(example_faces PROPERTIES PASS_REGULAR_EXPRESSION "6 faces, 12 edges and 8 vertices.*sphere of radius 13 mm")
 add_test(NAME example_deviation COMMAND example_deviation ${data}/ball.off ${data}/block.obj ${PROJECT_BINARY_DIR}/deviation.ply)
 set_tests_properties(example_deviation PROPERTIES PASS_REGULAR_EXPRESSION "deviation -10.66 to 25 mm")
+# Outside a model that is inside out.
+add_test(NAME example_deviation_inward COMMAND example_deviation ${data}/ajar.obj ${data}/inward.obj ${PROJECT_BINARY_DIR}/inward.ply)
+set_tests_properties(example_deviation_inward PROPERTIES PASS_REGULAR_EXPRESSION "deviation 10 to 20.7846 mm")
 add_test(NAME example_geodesic COMMAND example_geodesic ${data}/block.obj -20 -20 -20 20 20 20)
 set_tests_properties(example_geodesic PROPERTIES PASS_REGULAR_EXPRESSION "# 89.4427 mm")
 add_test(NAME example_remesh COMMAND example_remesh ${data}/block.obj ${PROJECT_BINARY_DIR}/remesh.obj 5)
