@@ -74,6 +74,10 @@ bool Combine(int booleanType, bool isInFirst, bool isInSecond) {
 }
 
 class SideCheck {
+  /// In tolerances. Faces move by one, and where they have not been cut, they may cross a little. Farther
+  /// from them, a place tells for certain; any number from 1 to 1.5 gives the same answers.
+  static constexpr double Clearance = 1.25;
+
  public:
   SideCheck(const QORPolyBodyOverlay& overlay, int booleanType)
       : _booleanType(booleanType), _tolerance(overlay.GetOptions().GetOverlayingTolerance()) {
@@ -92,7 +96,7 @@ class SideCheck {
   bool HasSkin() const {
     constexpr double MostShare = 0.05;
     // A skin is no thicker than a film. What is thicker is a thin wall, and has to stay.
-    const double clearance = 2 * _tolerance, distance = clearance + MostFilmThickness * _tolerance;
+    const double distance = (Clearance + MostFilmThickness) * _tolerance;
     double inAll = 0, inSkin = 0;
     for (const int k : {0, 1})
       for (const Sample& sample : _samples[k]) {
@@ -100,32 +104,34 @@ class SideCheck {
         inAll += sample.area;
         bool isSolid[2];
         if (!_operands[1 - k].GetDepth(sample.GetMiddle(), _tolerance) &&
-            FindWhatLiesBeside(sample, isSolid, distance, clearance) && isSolid[0] == isSolid[1])
+            FindWhatLiesBeside(sample, isSolid, distance) && isSolid[0] == isSolid[1])
           inSkin += sample.area;
       }
     return inSkin > MostShare * inAll;
   }
 
   bool HasMisplacedTriangle(int k, bool isSurface = false) const {
-    // A curve may run a few tolerances beside its true place, and so may what lies between the two.
-    const double clearance = 4 * _tolerance;
     const bool keepsInside = _booleanType == QORPolyBoolean::eBooleanIntersection ||
                              (_booleanType == QORPolyBoolean::eBooleanSubtraction && k == 1 && !isSurface);
     return std::ranges::any_of(_samples[k], [&](const Sample& sample) {
-      const std::optional<int> depth = _operands[1 - k].GetDepth(sample.GetMiddle(), clearance);
+      const std::optional<int> depth = GetDepth(_operands[1 - k], sample.GetMiddle());
       return depth ? (*depth != 0) != (sample.isKept == keepsInside)
                    : !isSurface && HasWrongSpaceBeside(sample);
     });
   }
 
  private:
+  /// Nothing where the surface is too near to tell.
+  std::optional<int> GetDepth(const SurfaceProbe& surface, const QORMathPoint& place) const {
+    return surface.GetDepth(place, Clearance * _tolerance);
+  }
+
   /// Writes whether there should be material behind the sample and before it. Returns false where that is not
   /// clear.
-  bool FindWhatLiesBeside(const Sample& sample, bool isSolid[2], double distance, double clearance) const {
+  bool FindWhatLiesBeside(const Sample& sample, bool isSolid[2], double distance) const {
     for (const int k : {0, 1}) {
       const QORMathPoint place = GetPlaceBeside(sample, k, distance);
-      const std::optional<int> first = _operands[0].GetDepth(place, clearance),
-                               second = _operands[1].GetDepth(place, clearance);
+      const std::optional<int> first = GetDepth(_operands[0], place), second = GetDepth(_operands[1], place);
       // An operand may overlap itself.
       if (!first || !second || std::abs(*first) > 1 || std::abs(*second) > 1) return false;
       isSolid[k] = Combine(_booleanType, *first != 0, *second != 0);
@@ -141,16 +147,14 @@ class SideCheck {
   /// solid, although no surface is near. This tells also where the operands are near copies of each other, so
   /// that the triangles of each are too close to the other one to be on a side of it.
   bool HasWrongSpaceBeside(const Sample& sample) const {
-    // Walls of three tolerances or more have such places. Nearer to a surface, even a right result may count
-    // as wrong, since its faces can still cross each other by a little.
-    const double clearance = 1.35 * _tolerance, distance = 1.5 * _tolerance;
+    const double distance = 1.5 * _tolerance;  // Walls of three tolerances or more have such places.
     return std::ranges::any_of(std::array{-distance, distance}, [&](double height) {
       const QORMathPoint place = sample.GetMiddle() + sample.GetNormal() * height;
-      const std::optional<int> first = _operands[0].GetDepth(place, clearance);
+      const std::optional<int> first = GetDepth(_operands[0], place);
       if (!first || std::abs(*first) > 1) return false;  // An operand may overlap itself.
-      const std::optional<int> second = _operands[1].GetDepth(place, clearance);
+      const std::optional<int> second = GetDepth(_operands[1], place);
       if (!second || std::abs(*second) > 1) return false;
-      const std::optional<int> depth = _result.GetDepth(place, clearance);
+      const std::optional<int> depth = GetDepth(_result, place);
       return depth && std::abs(*depth) != Combine(_booleanType, *first != 0, *second != 0);
     });
   }

@@ -145,13 +145,10 @@ HRESULT UnreachedShells::AddLumps(QORPolyOverlayBodyBuilder* builder, int value)
   return S_OK;
 }
 
-/// Two shells can each lie below the other, so rays pass through those that wait. They also pass through the
-/// operand `hidden`.
-std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree, int shell,
-                                                         const QORPolyOverlayOperand* hidden) {
+/// Two shells can each lie below the other, so rays pass through those that wait.
+std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree, int shell) {
   FindTriangleBelow search;
-  search.SetFilter([this, hidden](QORPolyOverlayFace* face, int triangle) {
-    if (face->operand == hidden) return false;
+  search.SetFilter([this](QORPolyOverlayFace* face, int triangle) {
     const int other = ShellOf(face, triangle);
     return other == NoShell || _shells[other].state != Shell::Waiting;
   });
@@ -219,8 +216,7 @@ unsigned UnreachedShells::FindMarks(const Shell& shell, const SurfaceProbe& othe
     outside += flushOutside;
   }
   // A flake, whose triangles lie back to back, may do as it likes.
-  constexpr double LeastShare = 0.05, LeastWidth = 8;
-  const double least = std::max(LeastShare * (inside + outside), std::pow(LeastWidth * tolerance, 2));
+  const double least = 0.05 * (inside + outside);
   if (inside > least && outside > least) return QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
   if (inside + outside == 0) return 0;
   return inside >= outside ? QORPolyOverlayFace::Inside : QORPolyOverlayFace::Outside;
@@ -254,8 +250,7 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
         continue;
       }
     }
-    std::optional<ComponentProbe> probe = FindProbe(*tree, stack.back(), nullptr);
-    if (!probe && classifier.NeedsOnlyOtherOperand()) probe = FindProbe(*tree, stack.back(), face->operand);
+    const std::optional<ComponentProbe> probe = FindProbe(*tree, stack.back());
     if (!probe) return E_FAIL;
     const int below = probe->below ? ShellOf(probe->below, probe->triangleBelow) : NoShell;
     if (below != NoShell && _shells[below].state == Shell::Open) {

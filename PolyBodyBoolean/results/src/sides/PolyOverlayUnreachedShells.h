@@ -44,8 +44,7 @@ class UnreachedShells {
 
   int& ShellOf(const QORPolyOverlayFace* face, int triangle);
   void Collect(QORPolyOverlayFace* face, int triangle);
-  std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell,
-                                          const QORPolyOverlayOperand* hidden);
+  std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell);
   static bool MayTouchOther(const Shell& shell);
   /// Returns `QORPolyOverlayFace::Inside`, `Outside`, both or nothing.
   unsigned FindMarks(const Shell& shell, const SurfaceProbe& other,

@@ -45,65 +45,34 @@ HRESULT KeepResultCurves(QORPolyBodyOverlay& overlay, int type, int cutter) {
   return ApplyRules(overlay, rule);
 }
 
-/// Tells whether triangles leave a gap somewhere, whatever cells join them.
-class GapSearch {
- public:
-  /// The weight is the orientation of the triangle, or 0 to leave it out.
-  template <class GetWeight>
-  void Add(const QORPolyOverlayOperand* operand, const GetWeight& getWeight) {
-    for (const QORPolyOverlayFace* face : operand->faces)
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        const int weight = getWeight(face, triangle);
-        if (weight == 0) continue;
-        QORMathPoint corners[3];
-        face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
-        for (int k = 0; k < 3; ++k) {
-          const QORMathPoint &from = corners[k], &to = corners[(k + 1) % 3];
-          const int order = Poly::CompareLeftRight(from, to);
-          if (order != 0) _sides.push_back(order < 0 ? Side{from, to, weight} : Side{to, from, -weight});
-        }
-      }
-  }
-
-  bool FindsOne() {
-    std::ranges::sort(_sides, [](const Side& a, const Side& b) { return Compare(a, b) < 0; });
-    int sum = 0;
-    for (std::size_t i = 0; i < _sides.size(); ++i) {
-      if (i > 0 && sum != 0 && Compare(_sides[i - 1], _sides[i]) != 0) return true;
-      sum += _sides[i].direction;
-    }
-    return sum != 0;
-  }
-
- private:
+/// Tells whether the triangles leave a gap somewhere, whatever cells join them.
+bool HasGap(const QORPolyOverlayOperand* operand) {
   struct Side {
     QORMathPoint low, high;
     int direction;
   };
-
-  static int Compare(const Side& a, const Side& b) {
+  const auto compare = [](const Side& a, const Side& b) {
     const int order = Poly::CompareLeftRight(a.low, b.low);
     return order != 0 ? order : Poly::CompareLeftRight(a.high, b.high);
+  };
+  std::vector<Side> sides;
+  for (const QORPolyOverlayFace* face : operand->faces)
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      QORMathPoint corners[3];
+      face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+      for (int k = 0; k < 3; ++k) {
+        const QORMathPoint &from = corners[k], &to = corners[(k + 1) % 3];
+        const int order = Poly::CompareLeftRight(from, to);
+        if (order != 0) sides.push_back(order < 0 ? Side{from, to, 1} : Side{to, from, -1});
+      }
+    }
+  std::ranges::sort(sides, [&](const Side& a, const Side& b) { return compare(a, b) < 0; });
+  int sum = 0;
+  for (std::size_t i = 0; i < sides.size(); ++i) {
+    if (i > 0 && sum != 0 && compare(sides[i - 1], sides[i]) != 0) return true;
+    sum += sides[i].direction;
   }
-
-  std::vector<Side> _sides;
-};
-
-bool HasGap(const QORPolyOverlayOperand* operand) {
-  GapSearch search;
-  search.Add(operand, [](const QORPolyOverlayFace*, int) { return 1; });
-  return search.FindsOne();
-}
-
-/// Returns true if the selected triangles leave a gap although the operands have none.
-bool HasNewGap(const QORPolyBodyOverlay& overlay) {
-  GapSearch search;
-  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
-    search.Add(operand, [](const QORPolyOverlayFace* face, int triangle) {
-      const int orientation = GetOtherOperandSecondWN(face, triangle);
-      return std::abs(orientation) == 1 ? orientation : 0;
-    });
-  return search.FindsOne() && !HasGap(overlay.GetOperand(0)) && !HasGap(overlay.GetOperand(1));
+  return sum != 0;
 }
 
 HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, int type, int cutter) {
@@ -127,8 +96,7 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
                                   /*bothSides=*/true);
   if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type));
   if (FAILED(code)) return code;
-  const bool isWrong = HasMisplacedTriangle(overlay, type) || HasNewGap(overlay);
-  return isWrong ? E_FAIL : S_OK;
+  return HasMisplacedTriangle(overlay, type) ? E_FAIL : S_OK;
 }
 
 /// Decides about each part into which the curves cut the operands by where it lies, whatever the curves tell
@@ -147,7 +115,7 @@ HRESULT AddPartsByPlace(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& 
     if (const HRESULT code = parts.AddKept(&builder, classifier); FAILED(code)) return code;
   }
   const bool keepsInside = type == QORPolyBoolean::eBooleanIntersection;
-  const bool isWrong = surface == NoCutter ? HasMisplacedTriangle(overlay, type) || HasNewGap(overlay)
+  const bool isWrong = surface == NoCutter ? HasMisplacedTriangle(overlay, type)
                                            : HasMisplacedTriangleOfSurface(overlay, surface, keepsInside);
   return isWrong ? E_FAIL : S_OK;
 }
