@@ -220,18 +220,17 @@ HRESULT HealingRun::StitchVertices(QORProgressCallback* progress, bool reconcile
 /// remain. Where several sheets cross in one line, their cuts leave vertices within rounding of each other.
 HRESULT HealingRun::SettleRoundedCuts() {
   // Many new contacts mean that sheets lie within rounding of each other, where each cut brings more.
-  constexpr int MostCuts = 4, MostNewPoints = 200, MostNewContacts = 10 * MostNewPoints;
+  constexpr int MostCuts = 4, MostNewContacts = 2000;
   QORPolyBodyOverlay& overlay = *_overlay;
   for (int cuts = 0;; ++cuts) {
     if (!_elements->changedTriangles.IsEmpty())
       if (const HRESULT code = StitchVertices(nullptr, /*reconcile=*/true); FAILED(code)) return code;
-    const auto limit = overlay.GetNbPoints() + MostNewPoints;
     if (const HRESULT code =
             AddContactsIntersection(overlay, _elements->changedTriangles, nullptr, MostNewContacts);
         FAILED(code))
       return code;
     if (overlay.AreAllPointsConformal()) return S_OK;
-    if (cuts == MostCuts || overlay.GetNbPoints() > limit) return E_FAIL;
+    if (cuts == MostCuts) return E_FAIL;
     _elements->Clear();
     if (const HRESULT code = MakeBasicConformal(overlay, *_elements, nullptr, nullptr); FAILED(code))
       return code;

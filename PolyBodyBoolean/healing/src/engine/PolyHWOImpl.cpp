@@ -142,10 +142,6 @@ Impl::RunPtr Impl::HealWithoutBridges(RunPtr bridged) {
   bridged.reset();
   RunPtr run = Attempt(
       MakeAttempt(InMode(_options, Options::ContactIterativeConvergence, std::min(tolerance, rounding))));
-  if (run->GetCode() == E_FAIL) {
-    run.reset();
-    run = Attempt(MakeAttempt(InMode(_options, Options::ContactExactConformity, tolerance)));
-  }
   if (run->GetCode() == S_OK && hasGaps) run->SetCode(S_FALSE);
   return run;
 }
@@ -165,7 +161,6 @@ Impl::RunPtr Impl::CloseCracks(RunPtr bridged) {
     closed = Attempt(
         MakeAttempt(InMode(_options, Options::ContactExactConformity, _options.GetOverlayingTolerance()),
                     /*closesCracks=*/true));
-    if (closed->GetCode() == S_FALSE && closed->GetFindings().looseArea > 0) closed->SetCode(E_FAIL);
   }
   const bool isWorse = FAILED(closed->GetCode()) ||
                        (closed->GetCode() == S_FALSE && closed->GetFindings().looseArea > looseArea);

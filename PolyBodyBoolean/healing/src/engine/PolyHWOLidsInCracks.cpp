@@ -30,9 +30,8 @@ namespace {
 
 /// What lies at a border bar.
 struct Rim {
-  int lid = -1;            ///< -1 for none
-  double width = 0;        ///< that of the lid's triangle there
-  QORMathVector outwards;  ///< the way off the lid, of length 1
+  int lid = -1;      ///< -1 for none
+  double width = 0;  ///< that of the lid's triangle there
 };
 
 /// The lids of some faces, told apart, and their borders together with the free ones of all sheets.
@@ -77,11 +76,8 @@ class LidBorders {
       lids.GetVertexPosition(ends.second, end);
       lids.GetTrianglePoints(triangles.first, a, b, c);
       border.Add(start, end);
-      const QORMathVector along = (end - start).Normalized();
-      const QORMathVector across = start - (a + ((b - a) + (c - a)) / 3);
-      const QORMathVector outwards = across - along * (across * along);
-      rims.push_back({_nbLids + numbers.Find(triangles.first),
-                      ((b - a) ^ (c - a)).Norm() / start.DistanceTo(end), outwards.Normalized()});
+      rims.push_back(
+          {_nbLids + numbers.Find(triangles.first), ((b - a) ^ (c - a)).Norm() / start.DistanceTo(end)});
     }
     _firstLids.push_back(_nbLids);
     _nbLids += numbers.Size();
@@ -170,9 +166,7 @@ class NearbySheets {
 
 /// A lid of which most of the border runs along other borders.
 struct CrackedLid {
-  double border = 0;            ///< the length of all the border
   double length = 0, near = 0;  ///< of the border that was looked at, and of the part that runs along others
-  double beside = 0;            ///< of the part where that other border lies beside the lid
   double gap = 0;               ///< the greatest distance to the others
   double area = 0, misfit = 0;  ///< twice the areas, of all and of what has no counterpart
 };
@@ -205,7 +199,6 @@ class LidCracks {
       if (own.nbSeen++ % (own.nbBars / MostBars + 1) != 0) continue;
       double& distance = distances[GetPlace(bar)];
       distance = std::max(distance, WidestCrack * own.length);
-      _lengths[borders.rims[bar].lid] = own.length;
       _bars.push_back(bar);
     }
     _across = FindBarsAcross(_places, distances, _points);
@@ -218,20 +211,15 @@ class LidCracks {
       const Rim& rim = _borders.rims[bar];
       const double length = _borders.GetLength(bar);
       CrackedLid& own = lids[rim.lid];
-      own.border = _lengths[rim.lid];
       own.length += length;
       const std::size_t place = GetPlace(bar);
       if (_across[place] < 0) continue;
       const auto& [start, end] = _places.bars[place];
-      // Holes that meet in a corner have no crack between them.
-      if (HaveCommonEnd(_places.bars[place], _places.bars[_across[place]])) continue;
       const QORMathPoint &a = _places.points[start], &b = _places.points[end];
-      const QORMathVector way = _points[place] - (a + (b - a) / 2);
-      const double gap = way.Norm();
+      const double gap = _points[place].DistanceTo(a + (b - a) / 2);
       // A lid from one side of the crack to the other is hardly wider than that.
       if (gap <= _rounding || rim.width <= 2 * gap) continue;
       own.near += length;
-      if (way * rim.outwards > gap / 2) own.beside += length;
       own.gap = std::max(own.gap, gap);
       isInCrack[start] = isInCrack[end] = true;
     }
@@ -239,12 +227,8 @@ class LidCracks {
       for (const int point : {_borders.border.bars[bar].first, _borders.border.bars[bar].second})
         if (const QORMathPoint& p = _places.points[point]; !isInCrack[point])
           _holeCorners.insert({p.x, p.y, p.z});
-    // Between holes in a row, only strips of the surface are left. The lids of a crack lie on each other.
-    constexpr double LeastShare = 0.5, MostBeside = 0.75;
-    std::erase_if(lids, [](const auto& entry) {
-      const CrackedLid& lid = entry.second;
-      return lid.near <= LeastShare * lid.length || lid.beside > MostBeside * lid.near;
-    });
+    // The holes of a part from which many triangles are missing lie near each other here and there.
+    std::erase_if(lids, [](const auto& entry) { return entry.second.near <= entry.second.length / 2; });
     return lids;
   }
 
@@ -262,7 +246,6 @@ class LidCracks {
   const double _rounding;
   BorderBars _places;              ///< with each bar once
   std::vector<std::size_t> _bars;  ///< those of the lids that are looked at
-  std::map<int, double> _lengths;  ///< of the whole borders, by lid
   std::vector<int> _across;        ///< by place
   std::vector<QORMathPoint> _points;
   std::set<std::array<double, 3>> _holeCorners;
@@ -275,21 +258,16 @@ bool HasLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayF
   if (lids.empty() || distance <= 0) return false;
   const LidBorders borders(overlay, lids);
   const std::vector<int> across = FindBarsAcross(borders.border, distance);
-  std::map<int, std::pair<double, double>> lengths;  // by lid: of the part near other borders, and of all
+  std::map<int, double> lengths;  // by lid: of the border near others
   for (std::size_t bar = 0; bar < across.size(); ++bar) {
     const int lid = borders.rims[bar].lid;
     if (lid < 0) continue;
-    auto& [near, all] = lengths[lid];
-    all += borders.GetLength(bar);
     // A lid from one side of the crack to the other is hardly wider than that.
-    if (across[bar] >= 0 && borders.rims[bar].width > 2 * distance) near += borders.GetLength(bar);
+    if (across[bar] >= 0 && borders.rims[bar].width > 2 * distance) lengths[lid] += borders.GetLength(bar);
   }
   // Borders that only cross or end near each other are close for a few distances at most.
-  constexpr double MostByChance = 10, LeastShare = 0.25;
-  return std::ranges::any_of(lengths, [&](const auto& lid) {
-    const auto& [near, all] = lid.second;
-    return near > std::min(MostByChance * distance, LeastShare * all);
-  });
+  constexpr double MostByChance = 10;
+  return std::ranges::any_of(lengths, [&](const auto& lid) { return lid.second > MostByChance * distance; });
 }
 
 bool HasMisfitLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayFace* const> lids) {
@@ -313,10 +291,8 @@ bool HasMisfitLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOv
     }
   // Along its border, a lid may lack a counterpart for about the width of the crack.
   constexpr double LeastShare = 0.1;
-  return std::ranges::any_of(cracked, [](const auto& entry) {
-    const CrackedLid& lid = entry.second;
-    return lid.misfit > std::max(2 * lid.gap * lid.border, LeastShare * lid.area);
-  });
+  return std::ranges::any_of(
+      cracked, [](const auto& entry) { return entry.second.misfit > LeastShare * entry.second.area; });
 }
 
 }  // namespace Poly::HWO
