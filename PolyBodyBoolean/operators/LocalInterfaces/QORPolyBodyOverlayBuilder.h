@@ -80,8 +80,9 @@ class QORPolyBodyOverlayBuilder {
 
   /// Why `Run` has failed.
   PolyOverlay::Refusal GetRefusal() const { return _refusal; }
-  /// Returns true if shells of one operand were cut along each other, too, so that solids may overlap there.
-  bool AreShellsCut() const { return _areShellsCut; }
+  /// A bit for each operand in which solids may overlap, as its shells were cut along each other, too. A
+  /// single shell that overlaps itself is another matter: only an attempt on exact points can cut it.
+  unsigned GetOverlappingOperands() const { return _overlappingOperands; }
   /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
   bool HaveOperandsMet() const { return _haveOperandsMet; }
   /// Returns true if the tolerant passes have taken most of its volume from a solid.
@@ -117,7 +118,7 @@ class QORPolyBodyOverlayBuilder {
   QORPolyOverlayDebug* _debug;
   PolyOverlay::BooleanAttempt _attempt;
   PolyOverlay::Refusal _refusal = PolyOverlay::Refusal::None;
-  bool _areShellsCut = false;
+  unsigned _overlappingOperands = 0;
   bool _haveOperandsMet = false;
   bool _hasCrushedSolid = false;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _closedWalls;  ///< for which the run has failed

@@ -247,7 +247,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
   Refusal refusal = Refusal::Numbers;  // if the operator does not come to the condition
 
   QORPolyOverlayBooleanOperator boolean(operation, observer);
-  boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints && !_builder->AreShellsCut());
+  boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints ? ~_builder->GetOverlappingOperands() : 0);
   boolean.SetRefuseRoundedCrossings(attempt.isBeforeExactPoints && attempt.way == Attempt::BetweenOperands);
   boolean.SetCondition([&] {
     // A subtraction is right without the walls that both operands have lost. A wall that a face has come

@@ -257,7 +257,7 @@ bool QORPolyBodyOverlayBuilder::DoSolidsOverlap(const QORPolyBody& body) const {
   const auto nothing = QORPolyBody::New(true);
   if (FAILED(builder.RunExactConformity(body, nullptr, 0, *nothing, nullptr, 1))) return true;
   QORPolyOverlayWNPropagator numbers(*builder.GetOverlay(), nullptr);
-  numbers.RefuseOverlaps = true;
+  numbers.RefuseOverlaps = ~0u;
   return FAILED(numbers.Run());
 }
 
@@ -279,7 +279,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
   passes.doRemoveThinTriangles = _attempt.RemovesThinTriangles();
   passes.doubtfulTriangles = FindTrianglesNearOtherShells(*_overlay);
-  _areShellsCut = !passes.doubtfulTriangles.IsEmpty();
+  _overlappingOperands = passes.doubtfulTriangles.IsEmpty() ? 0 : ~0u;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   const HRESULT code = _options->DoTolerant() ? RunTolerantPasses(passes) : passes.Run(_debug);
   return FAILED(code) && passes.HasFinishedFirstPass() && _refusal == Refusal::None
@@ -356,9 +356,11 @@ HRESULT QORPolyBodyOverlayBuilder::CutExactly() {
     zul::SharedPtr<QORBVHTree> trees[2];
     // The edges around a flat triangle lie on each other, and so have to be cut along each other. So have
     // shells of one operand that may cross.
-    _areShellsCut = _attempt.way == BooleanAttempt::OnExactPoints || !flat.IsEmpty() ||
-                    !FindTrianglesNearOtherShells(*_overlay).IsEmpty();
-    code = _areShellsCut ? conformity.Run() : conformity.Run(trees[0], trees[1]);
+    for (const auto& triangles : {flat, FindTrianglesNearOtherShells(*_overlay)})
+      for (const Triangle& triangle : triangles)
+        _overlappingOperands |= 1u << _overlay->GetCell(triangle.cellId)->operand->index;
+    const bool isBetween = _attempt.way == BooleanAttempt::BetweenOperands && _overlappingOperands == 0;
+    code = isBetween ? conformity.Run(trees[0], trees[1]) : conformity.Run();
   }
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
   // The last attempt has to cope with operands that nobody can simplify safely.

@@ -229,6 +229,30 @@ TEST(BooleanOperator, SolidsMayOverlapWithinAnOperand) {
         }
 }
 
+/// A single shell that overlaps itself is cut along itself even where the other operand's solids overlap.
+TEST(BooleanOperator, AToolMayOverlapItselfBesideSolidsThatOverlap) {
+  // A strip around a square tower, one wall longer than the way around it. It rises, so that its ends cross.
+  const QORMathPoint2D inner[] = {{2, 2}, {-2, 2}, {-2, -2}, {2, -2}, {2, 2}, {-2, 2}};
+  Soup strip;
+  for (int i = 0; i < 6; ++i)
+    for (const auto& [size, height] : {std::pair{1., 0.}, {1.5, 0.}, {1.5, 1.}, {1., 1.}})
+      strip.points.emplace_back(size * inner[i].x, size * inner[i].y, 0.125 * i + height);
+  for (int i = 0; i < 20; ++i) {
+    const int next = i % 4 == 3 ? i - 3 : i + 1;
+    const bool isTop = i % 4 == 2;  // which is bent like the bottom
+    strip.triangles.push_back({i, isTop ? i + 4 : next + 4, next});
+    strip.triangles.push_back({isTop ? next : i, i + 4, next + 4});
+  }
+  for (const std::array<int, 3>& end : {std::array{0, 1, 2}, {0, 2, 3}, {20, 22, 21}, {20, 23, 22}})
+    strip.triangles.push_back(end);
+  // The first wall and the fifth one are the same, but for half their height.
+  const double wall = Volume(strip) / 5, volume = 4.5 * wall;
+  const Soup solids = Together({Box({5, 5, 0}, {7, 7, 2}), Box({6, 6, 1}, {8, 8, 3})});
+  const BodyPtr a = MakeBody(solids), b = MakeBody(strip);
+  BooleanRun run(Road::Operator, *a, *b);
+  EXPECT_NEAR(Volume(ToSoup(*run(Union))), 15 + volume, 1e-9);
+}
+
 INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Between, Road::Exact),
                          [](const auto& road) { return GetName(road.param); });
 
