@@ -116,6 +116,27 @@ class FlatTriangleRemover {
   std::set<std::pair<int, int>> _cutBars;
 };
 
+/// A body that vanishes beside the distance, even in the square of the precision, makes offset points with
+/// tiny and large coordinates, and exact numbers of hundreds of digits for what meets there. Enlarged about
+/// the origin by a power of two it has the same shape, and still vanishes: all sums round as before.
+void EnlargeVanishing(QORPolyMeshImpl& mesh, double distance) {
+  constexpr double Precision = std::numeric_limits<double>::epsilon();
+  double reach = 0;
+  QORMathPoint p;
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+    ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
+    reach = std::max({reach, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  }
+  const double vanishing = Precision * Precision * distance;
+  if (reach == 0 || !(reach < vanishing)) return;
+  const int power = std::ilogb(vanishing) - std::ilogb(reach);
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+    ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
+    const QORMathPoint enlarged(std::ldexp(p.x, power), std::ldexp(p.y, power), std::ldexp(p.z, power));
+    ThrowIfFailed(mesh.SetVertexPosition(vertex, enlarged));
+  }
+}
+
 }  // namespace
 
 Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transformation, double distance)
@@ -125,6 +146,7 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
   QORPolyBodyToPolyMeshConverter converter;
   converter.SetMap(&wholeMap);
   ThrowIfFailed(converter.Run(body, *whole, transformation));
+  EnlargeVanishing(*whole, distance);
   FlatTriangleRemover(*whole, wholeMap, distance).Run();
 
   std::vector<int> vertices, triangles;

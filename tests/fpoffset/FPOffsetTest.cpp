@@ -165,6 +165,12 @@ TEST(FPOffset, TellsWhenASheetGoesBecauseSolidsShrink) {
   }
 }
 
+TEST(FPOffset, BodiesThatVanishBesideTheDistanceKeepTheirShape) {
+  for (const double size : {1e-12, 1e-33, 1e-150})
+    EXPECT_NEAR(Volume(Offset(Box({size, size, size}, {3 * size, 3 * size, 3 * size}), 0.5, false)), 1, 1e-10)
+        << size;
+}
+
 TEST(FPOffset, TrianglesWithoutAreaDoNoHarm) {
   Soup box = Box({0, 0, 0}, {2, 2, 2});
   for (int k = 0; k < 2; ++k) {  // a point in the middle of a side of the first triangle, then one at its end
