@@ -13,6 +13,7 @@ class UncachedExplicitPoint : public Point {
   const QORMathPoint& GetPosition() const { return _position; }
 
   bool IsValid() const override { return true; }
+  bool IsDefinedIn(const Plane& plane) const override;
   void AddToBox(QORMathBox& box) const override;
   QORMathPoint GetApproximation() const override { return _position; }
   zul::SharedPtr<Point> CreateCachedCopy() const override;

@@ -12,6 +12,7 @@ class UncachedLineLinePoint : public ImplicitPoint<UncachedLineLinePoint> {
                         const QORMathPoint& d);
 
   bool IsValid() const override;
+  bool IsDefinedIn(const Plane& plane) const override;
   void AddToBox(QORMathBox& box) const override;
   void Print(std::ostream& out) const override;
 

@@ -11,6 +11,8 @@ class UncachedLinePlanePoint : public ImplicitPoint<UncachedLinePlanePoint> {
                          const QORMathPoint& s, const QORMathPoint& t);
 
   bool IsValid() const override;
+  std::span<const Plane> GetPlanes() const override { return {&_plane, 1}; }
+  bool IsDefinedIn(const Plane& plane) const override;
   void AddToBox(QORMathBox& box) const override;
   void Print(std::ostream& out) const override;
 
@@ -20,7 +22,8 @@ class UncachedLinePlanePoint : public ImplicitPoint<UncachedLinePlanePoint> {
   template <class Number>
   Offset<Number> ComputeOffset() const;
 
-  QORMathPoint _p, _q, _r, _s, _t;
+  QORMathPoint _p, _q;
+  Plane _plane;
   std::uint8_t _lineMask, _planeMask;  ///< the axes along which each is constant
 };
 extern template class ImplicitPoint<UncachedLinePlanePoint>;

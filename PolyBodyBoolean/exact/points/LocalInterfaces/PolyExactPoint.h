@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <iosfwd>
+#include <span>
 
 #include "PolyExactCoordinates.h"
 #include "QORMathPoint.h"
@@ -19,10 +21,17 @@ namespace Poly::Exact {
 /// that are asked again and again. A kind of your own derives from this class.
 class Point : public QORPolyRefCounted {
  public:
+  /// Three input points.
+  using Plane = std::array<QORMathPoint, 3>;
+
   /// Whether it is an `UncachedExplicitPoint` or derives from it.
   bool IsExplicit() const { return _isExplicit; }
   /// Whether the lines and planes meet in exactly one point. The coordinates of other points mean nothing.
   virtual bool IsValid() const = 0;
+  /// The planes among the lines and planes that define it.
+  virtual std::span<const Plane> GetPlanes() const { return {}; }
+  /// Returns true if what defines the point puts it into this plane. It may lie there all the same if not.
+  virtual bool IsDefinedIn(const Plane&) const { return false; }
   /// Adds the input points that define it.
   virtual void AddToBox(QORMathBox& box) const = 0;
   /// The nearest double for each coordinate: equal points give equal positions, however they are defined.

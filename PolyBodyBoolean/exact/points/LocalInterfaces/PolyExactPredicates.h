@@ -5,21 +5,33 @@
 
 namespace Poly::Exact {
 
+/// The sign by the filter or by intervals; -2 if neither is certain.
+template <class Expression, class... Points>
+int BoundedSignOf(const Expression& expression, const Points&... points) {
+  int sign = -2;
+  if (!(points.HasIntervalsAtHand() && ...))
+    sign = GetFilteredFractionSign(expression(points.GetFilteredCoordinates()...));
+  return sign == -2 ? GetIntervalSign(expression(points.GetIntervalCoordinates()...)) : sign;
+}
+
+/// The sign of exact fractions. Throws E_FAIL when the exact coordinates of a point are undetermined.
+template <class Expression, class... Points>
+int FractionSignOf(const Expression& expression, const Points&... points) {
+  const int sign = expression(points.GetExactCoordinates()...).GetSign();
+  if (sign == -2) ThrowExceptionHR(E_FAIL);
+  return sign;
+}
+
 /// Exact sign of an expression in the coordinates of points, written once for all three forms:
 ///
 ///     SignOf([](const auto& a, const auto& b) { return (a[0] - b[0]) * (a[1] - b[1]); }, p, q)
 ///
 /// The filter comes first, then intervals, then exact fractions; the first that is certain answers. Throws
-/// E_FAIL when the exact coordinates of a point are undetermined.
+/// as `FractionSignOf` does.
 template <class Expression, class... Points>
 int SignOf(const Expression& expression, const Points&... points) {
-  int sign = -2;
-  if (!(points.HasIntervalsAtHand() && ...))
-    sign = GetFilteredFractionSign(expression(points.GetFilteredCoordinates()...));
-  if (sign == -2) sign = GetIntervalSign(expression(points.GetIntervalCoordinates()...));
-  if (sign == -2) sign = expression(points.GetExactCoordinates()...).GetSign();
-  if (sign == -2) ThrowExceptionHR(E_FAIL);
-  return sign;
+  const int sign = BoundedSignOf(expression, points...);
+  return sign == -2 ? FractionSignOf(expression, points...) : sign;
 }
 
 /// Sign of a - b along an axis: 0, 1, 2 for x, y, z.

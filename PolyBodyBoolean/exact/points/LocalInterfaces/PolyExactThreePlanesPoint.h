@@ -7,12 +7,12 @@ namespace Poly::Exact {
 /// Where three planes meet, each given by three points. Prints as "LL " and the planes, joined by " - ".
 class UncachedThreePlanesPoint : public ImplicitPoint<UncachedThreePlanesPoint> {
  public:
-  using Plane = std::array<QORMathPoint, 3>;
-
   /// Throws E_FAIL when the points of a plane share two coordinates.
   UncachedThreePlanesPoint(const Plane& first, const Plane& second, const Plane& third);
 
   bool IsValid() const override;
+  std::span<const Plane> GetPlanes() const override { return _planes; }
+  bool IsDefinedIn(const Plane& plane) const override;
   void AddToBox(QORMathBox& box) const override;
   void Print(std::ostream& out) const override;
 

@@ -1,10 +1,15 @@
 #include "PolyExactExplicitPoint.h"
 
+#include <algorithm>
 #include <ostream>
 
 #include "QORMathBox.h"
 
 namespace Poly::Exact {
+
+bool UncachedExplicitPoint::IsDefinedIn(const Plane& plane) const {
+  return std::find(plane.begin(), plane.end(), _position) != plane.end();
+}
 
 void UncachedExplicitPoint::AddToBox(QORMathBox& box) const { box.AddInside(_position); }
 

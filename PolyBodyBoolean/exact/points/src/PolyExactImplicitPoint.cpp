@@ -1,5 +1,6 @@
 // The formulas of the three kinds of implicit points. `Number` is a filtered value, an interval or an exact
 // number.
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <ostream>
@@ -50,7 +51,7 @@ Vector<Number> Normal(const QORMathPoint& a, const QORMathPoint& b, const QORMat
   return Cross(Between<Number>(a, b), Between<Number>(a, c));
 }
 template <class Number>
-Vector<Number> Normal(const UncachedThreePlanesPoint::Plane& plane) {
+Vector<Number> Normal(const Point::Plane& plane) {
   return Normal<Number>(plane[0], plane[1], plane[2]);
 }
 
@@ -73,6 +74,9 @@ std::uint8_t MaskOf(const QORMathPoint& a, const QORMathPoint& b, const QORMathP
   return MaskOf(a, b) & MaskOf(a, c);
 }
 bool Has(unsigned mask, int axis) { return mask >> axis & 1; }
+bool Has(const Point::Plane& plane, const QORMathPoint& corner) {
+  return std::find(plane.begin(), plane.end(), corner) != plane.end();
+}
 
 /// The first point along the axes of the mask, the second along the others.
 QORMathPoint Mix(unsigned mask, const QORMathPoint& a, const QORMathPoint& b) {
@@ -141,6 +145,10 @@ UncachedLineLinePoint::UncachedLineLinePoint(const QORMathPoint& a, const QORMat
 
 bool UncachedLineLinePoint::IsValid() const { return _projection != Parallel; }
 
+bool UncachedLineLinePoint::IsDefinedIn(const Plane& plane) const {
+  return (Has(plane, _a) && Has(plane, _b)) || (Has(plane, _c) && Has(plane, _d));
+}
+
 void UncachedLineLinePoint::AddToBox(QORMathBox& box) const {
   for (const QORMathPoint& point : {_a, _b, _c, _d}) box.AddInside(point);
 }
@@ -168,22 +176,27 @@ auto UncachedLineLinePoint::ComputeOffset() const -> Offset<Number> {
 UncachedLinePlanePoint::UncachedLinePlanePoint(const QORMathPoint& p, const QORMathPoint& q,
                                                const QORMathPoint& r, const QORMathPoint& s,
                                                const QORMathPoint& t)
-    : _p(p), _q(q), _r(r), _s(s), _t(t), _lineMask(MaskOf(p, q)), _planeMask(MaskOf(r, s, t)) {}
+    : _p(p), _q(q), _plane{r, s, t}, _lineMask(MaskOf(p, q)), _planeMask(MaskOf(r, s, t)) {}
 
 bool UncachedLinePlanePoint::IsValid() const {
-  return QORExpShewchuk::orient3d(_s.data(), _t.data(), _q.data(), _r.data(), _r.data(), _p.data()) != 0;
+  const auto& [r, s, t] = _plane;
+  return QORExpShewchuk::orient3d(s.data(), t.data(), _q.data(), r.data(), r.data(), _p.data()) != 0;
+}
+
+bool UncachedLinePlanePoint::IsDefinedIn(const Plane& plane) const {
+  return plane == _plane || (Has(plane, _p) && Has(plane, _q));
 }
 
 void UncachedLinePlanePoint::AddToBox(QORMathBox& box) const {
-  for (const QORMathPoint& point : {_p, _q, _r, _s, _t}) box.AddInside(point);
+  for (const QORMathPoint& point : {_p, _q, _plane[0], _plane[1], _plane[2]}) box.AddInside(point);
 }
 
 void UncachedLinePlanePoint::Print(std::ostream& out) const {
-  out << "LP " << _p << ", " << _q << " - " << _r << ", " << _s << ", " << _t;
+  out << "LP " << _p << ", " << _q << " - " << _plane[0] << ", " << _plane[1] << ", " << _plane[2];
 }
 
 auto UncachedLinePlanePoint::GetOrigin() const -> Origin {
-  return {Mix(_planeMask, _r, _p), static_cast<unsigned>(_lineMask | _planeMask)};
+  return {Mix(_planeMask, _plane[0], _p), static_cast<unsigned>(_lineMask | _planeMask)};
 }
 
 template <class Number>
@@ -191,10 +204,10 @@ auto UncachedLinePlanePoint::ComputeOffset() const -> Offset<Number> {
   const Vector<Number> line = Between<Number>(_p, _q);
   if (_planeMask) {  // the normal is an axis
     const int axis = std::countr_zero(_planeMask);
-    return {Scaled(line, Difference<Number>(_r[axis], _p[axis])), line[axis]};
+    return {Scaled(line, Difference<Number>(_plane[0][axis], _p[axis])), line[axis]};
   }
-  const Vector<Number> normal = Normal<Number>(_r, _s, _t);
-  return {Scaled(line, Dot(normal, Between<Number>(_p, _r))), Dot(normal, line)};
+  const Vector<Number> normal = Normal<Number>(_plane);
+  return {Scaled(line, Dot(normal, Between<Number>(_p, _plane[0]))), Dot(normal, line)};
 }
 
 // ---- three planes ----
@@ -222,6 +235,10 @@ bool UncachedThreePlanesPoint::IsValid() const {
     return Dot(Cross(Normal<Number>(_planes[0]), Normal<Number>(_planes[1])), Normal<Number>(_planes[2]));
   };
   return GetFilteredSign(denominator.operator()<FilteredValue>()) != -2 || QORExpSignOf(denominator) != 0;
+}
+
+bool UncachedThreePlanesPoint::IsDefinedIn(const Plane& plane) const {
+  return std::find(_planes.begin(), _planes.end(), plane) != _planes.end();
 }
 
 void UncachedThreePlanesPoint::AddToBox(QORMathBox& box) const {

@@ -1,5 +1,7 @@
 #include "PolyExactPredicates.h"
 
+#include <algorithm>
+#include <span>
 #include <utility>
 
 #include "QORExpShewchuk.h"
@@ -27,6 +29,14 @@ int Orient2D(const Point& a, const Point& b, const Point& c) {
   return SignOf([](const auto& p, const auto& q,
                    const auto& r) { return (p[u] - r[u]) * (q[v] - r[v]) - (p[v] - r[v]) * (q[u] - r[u]); },
                 a, b, c);
+}
+
+/// Pieces of one triangle lie in its plane, which exact numbers would find out again at great cost.
+bool AreDefinedInOnePlane(std::span<const Point* const> points) {
+  return std::ranges::any_of(points[0]->GetPlanes(), [points](const Point::Plane& plane) {
+    return std::ranges::all_of(points.subspan(1),
+                               [&plane](const Point* point) { return point->IsDefinedIn(plane); });
+  });
 }
 
 }  // namespace
@@ -77,7 +87,10 @@ int Orient3D(const Point& a, const Point& b, const Point& c, const Point& d) {
     return (p[0] - s[0]) * (qy * rz - qz * ry) + (p[1] - s[1]) * (qz * rx - qx * rz) +
            (p[2] - s[2]) * (qx * ry - qy * rx);
   };
-  return sign * SignOf(determinant, *points[0], *points[1], *points[2], *points[3]);
+  const auto& [p, q, r, s] = points;
+  const int bounded = BoundedSignOf(determinant, *p, *q, *r, *s);
+  if (bounded != -2) return sign * bounded;
+  return AreDefinedInOnePlane(points) ? 0 : sign * FractionSignOf(determinant, *p, *q, *r, *s);
 }
 
 }  // namespace Poly::Exact

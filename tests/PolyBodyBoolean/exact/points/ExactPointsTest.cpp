@@ -240,6 +240,23 @@ TEST(ExactPoints, NearlyParallelLinesAreComparedRight) {
   }
 }
 
+TEST(ExactPoints, KnowTheirPlanesWithoutArithmetic) {
+  const QORMathPoint a(0, 0, 1), b(5, 1, 0), c(1, 4, 2), d(1, 1, -3), e(2, 1, 7), f(3, 2, 9), far(9, 8, 7);
+  const Point::Plane plane{a, b, c}, second{a, d, far}, third{b, e, f};
+  for (const auto& [point, isInPlane] : std::initializer_list<std::pair<zul::SharedPtr<Point>, bool>>{
+           {Make<UncachedExplicitPoint>(b), true},
+           {Make<UncachedExplicitPoint>(d), false},
+           {Make<UncachedLinePlanePoint>(d, e, a, b, c), true},
+           {Make<UncachedLinePlanePoint>(c, a, d, e, f), true},
+           {Make<UncachedLinePlanePoint>(c, d, b, e, f), false},
+           {Make<UncachedThreePlanesPoint>(second, plane, third), true},
+           {Make<UncachedThreePlanesPoint>(second, Point::Plane{a, c, d}, third), false}}) {
+    std::ostringstream text;
+    point->Print(text);
+    EXPECT_EQ(isInPlane, point->IsDefinedIn(plane)) << text.str();
+  }
+}
+
 TEST(ExactPoints, TellWhatDefinesThem) {
   const QORMathPoint o(0, 0, 0), x(2, 0, 0), y(0, 2, 0), z(0, 0, 2), xy(2, 2, 0), far(2, 3, 4);
   const struct {
