@@ -12,4 +12,8 @@ namespace PolyOverlay {
 /// Shells that touch in a vertex or along an edge count as two.
 KeySet<Triangle> FindTrianglesNearOtherShells(const QORPolyBodyOverlay& overlay);
 
+/// Whether every shell of every operand is turned outwards, and no two of one operand can meet. Only then
+/// does a triangle alone tell on which side of it the operand lies. The operands are solids with triangles.
+bool AreShellsPlainSolids(const QORPolyBodyOverlay& overlay);
+
 }  // namespace PolyOverlay

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <vector>
 
 #include "PolyDisjointSets.h"
@@ -43,6 +44,12 @@ struct Surface {
   QORMathBox GetBox(std::size_t triangle) const {
     const auto& [a, b, c] = triangles[triangle];
     return {points[a], points[b], points[c]};
+  }
+
+  /// What the triangle encloses together with the first point.
+  double GetVolume(std::size_t triangle) const {
+    const auto& [a, b, c] = triangles[triangle];
+    return (points[a] - points[0]) * ((points[b] - points[0]) ^ (points[c] - points[0])) / 6;
   }
 
   /// Tells for each triangle the first one of its shell, which hangs together by common sides.
@@ -116,6 +123,21 @@ KeySet<Triangle> FindTrianglesNearOtherShells(const QORPolyBodyOverlay& overlay)
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
     FindTrianglesNearOtherShells(*operand, overlay.GetThreadMode(), near);
   return near;
+}
+
+bool AreShellsPlainSolids(const QORPolyBodyOverlay& overlay) {
+  return std::ranges::all_of(overlay.GetOperands(), [&](const QORPolyOverlayOperand* operand) {
+    const Surface surface(*operand, overlay.GetThreadMode());
+    const std::vector<int> shellOf = surface.FindShells();
+    std::vector<double> volumes(shellOf.size());
+    for (std::size_t triangle = 0; triangle < shellOf.size(); ++triangle)
+      volumes[shellOf[triangle]] += surface.GetVolume(triangle);
+    if (std::ranges::any_of(volumes, [](double volume) { return volume < 0; })) return false;
+    if (std::ranges::adjacent_find(shellOf, std::not_equal_to()) == shellOf.end()) return true;
+    KeySet<Triangle> near;
+    FindTrianglesNearOtherShells(*operand, overlay.GetThreadMode(), near);
+    return near.IsEmpty();
+  });
 }
 
 }  // namespace PolyOverlay

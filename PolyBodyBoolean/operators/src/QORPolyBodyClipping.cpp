@@ -5,6 +5,7 @@
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayOperandsBodyBuilder.h"
+#include "PolyOverlayShellBoxes.h"
 #include "PolyOverlaySolidWNFromSegments.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWNPatchPropagator.h"
@@ -35,6 +36,8 @@ int ClassifyForClipping(Face* face, int triangle, const int back[2], const int f
   // Where two shells of a solid touch, a wall can stay only between volumes.
   const QORPolyOverlayOperand& body = *face->GetOverlay().GetOperand(0);
   if (position == Interior && IsSolid(body) && !body.body->HasVolumeList()) return 0;
+  // Folds of a solid, and what is inside out, enclose nothing of it.
+  if (IsSolid(body) && back[0] <= 0 && front[0] <= 0) return 0;
   if ((back[1] <= 0 && front[1] <= 0) || !HasOperandInFiliation(face, triangle, 0)) return 0;
   return front[0] < back[0] ? -1 : 1;
 }
@@ -180,6 +183,8 @@ class QORPolyBodyClipping::Impl {
     InitializeMultiplicities(overlay, /*volumesOnly=*/true);
     KeySet<Triangle> flat;
     HRESULT code = FindDegeneratedTriangles(overlay, flat);
+    // Where an operand meets itself, or a triangle is flat, only cuts along itself tell what is inside.
+    if (isQuick && (!flat.IsEmpty() || !AreShellsPlainSolids(overlay))) return S_FALSE;
     for (const Triangle& triangle : flat) {
       SpreadOverTriangles(overlay.GetFace(triangle.cellId));
       SetTriangleSided(overlay.GetFace(triangle.cellId), triangle.triangle);

@@ -53,6 +53,9 @@ TEST(Clipping, EveryLumpIsJudgedByItself) {
       {"touching at a corner from inside", Tetrahedron({0, 0, 0}, {2, 1, 1}, {1, 2, 1}, {1, 1, 2}),
        Cube(0, 0, 0, 5), 2.0 / 3},
       {"triangle without area", CubeWithFlatTriangle(), Box({-1, -1, 2}, {5, 7, 11}), 280},
+      {"triangle without area that stays", CubeWithFlatTriangle(), Box({-1, -1, -1}, {11, 7, 11}), 700},
+      {"a lump that is inside out", Together({Cube(0, 0, 0, 4), Reversed(Cube(6, 1, 1, 2))}),
+       Box({-1, -1, -1}, {7, 5, 5}), 64},
   };
   for (const auto& each : cases)
     for (const bool oneMesh : {false, true})
@@ -65,15 +68,16 @@ TEST(Clipping, EveryLumpIsJudgedByItself) {
       }
 }
 
-TEST(Clipping, AWallBetweenShellsThatTouchStaysOnlyBetweenVolumes) {
+TEST(Clipping, AWallBetweenShellsThatMeetStaysOnlyBetweenVolumes) {
   const Soup touching = Together({Cube(0, 0, 0, 10), Cube(10, 0, 2, 10)}),
-             solid = Box({6, -1, 2}, {15, 7, 11});
+             nested = Together({Cube(0, -5, 0, 20), Cube(14, 3, 3, 3)}), solid = Box({6, -1, 2}, {15, 7, 11});
   constexpr double First = 4 * 7 * 8, Second = 5 * 7 * 9;
-  for (const bool oneMesh : {false, true}) {
-    const Soup result = Welded(ToSoup(*Clip(MakeBody(touching), MakeBody(solid), oneMesh)));
-    EXPECT_TRUE(IsClosed(result));
-    EXPECT_NEAR(Volume(result), First + Second, 1e-11);
-  }
+  for (const bool oneMesh : {false, true})
+    for (const auto& [body, volume] : {std::pair(touching, First + Second), std::pair(nested, 9.0 * 8 * 9)}) {
+      const Soup result = Welded(ToSoup(*Clip(MakeBody(body), MakeBody(solid), oneMesh)));
+      EXPECT_TRUE(IsClosed(result));
+      EXPECT_NEAR(Volume(result), volume, 1e-11);
+    }
   const std::vector<double> volumes = Volumes(*Clip(MakeSolid(touching), MakeSolid(solid), false));
   ASSERT_EQ(volumes.size(), 2u);
   EXPECT_NEAR(volumes[0], First, 1e-11);
