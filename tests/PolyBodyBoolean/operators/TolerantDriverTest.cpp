@@ -15,6 +15,7 @@
 #include "PolyOverlaySideSelection.h"
 #include "PolyOverlayWindingState.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
@@ -628,6 +629,25 @@ TEST(TolerantDriver, ASurfaceMaySlopeSlightlyAcrossASideOfASolid) {
       EXPECT_NEAR(getArea(Intersection), 8, 4 * (0.5 + 1 / slope));
       EXPECT_NEAR(getArea(Intersection) + getArea(Subtraction), 16, 1e-6);
     }
+}
+
+/// The box ends up to four tolerances above the one half of the sheet, and below the other.
+TEST(TolerantDriver, ASurfaceThatSinksSlowlyIntoASolidIsCut) {
+  Random random(0);
+  const BodyPtr sheet =
+      MakeSheet(Moved(Sheet(4, 4, 4, 4, 0, random), QORMathTransformation(QORMathVector(-2, -2, 0))));
+  const QORPolyBodyBooleanOptions options = Tolerant();
+  for (const double slope : {1.3, 1.6}) {
+    const BodyPtr solid = MakeBody(
+        Moved(Box({-3, -3, -2}, {3, 3, 0}),
+              QORMathTransformation(slope * Tolerance, QORMathLine({0.5, 0, 0}, QORMathVector(0, 1, 0)))));
+    QORPolyBodyBoolean boolean(&options);
+    ASSERT_EQ(boolean.Run(*sheet, nullptr, *solid, nullptr), S_OK);
+    QORPolyBody* common = nullptr;
+    ASSERT_EQ(boolean.GetResult(common, nullptr, Intersection), S_OK);
+    // The curve may move by a tolerance up or down the slope.
+    EXPECT_NEAR(Area(ToSoup(*BodyPtr::Attach(common))), 10, 4 / slope);
+  }
 }
 
 TEST(TolerantDriver, ASurfaceMayRestOnAPostThatFitsIt) {

@@ -1,7 +1,6 @@
 #include "PolyOverlayUnreachedShells.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 
 #include "PolyOverlayCellQueries.h"

@@ -1,7 +1,6 @@
 #include "QORPolyOverlayBooleanOperatorTol.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 #include <vector>
 
@@ -111,6 +110,7 @@ HRESULT AddPartsByPlace(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& 
   for (const int k : {0, 1}) {
     if (k == cutter) continue;
     UnreachedShells parts(overlay.GetOperand(k), /*endsAtCurves=*/true);
+    // The skin of a box with a hole may claim to bound a volume, but has no inside.
     if (surface == NoCutter && HasGap(overlay.GetOperand(k))) return E_FAIL;
     if (const HRESULT code = parts.AddKept(&builder, classifier); FAILED(code)) return code;
   }
