@@ -112,8 +112,9 @@ std::string Draw(const Mesh& mesh, const std::vector<Line>& before, const std::v
   };
   std::vector<Line> facing;
   for (const auto& corners : mesh.triangles) {
-    const QORMathPoint &a = mesh.points[corners[0]], &b = mesh.points[corners[1]],
-                       &c = mesh.points[corners[2]];
+    const QORMathPoint& a = mesh.points[corners[0]];
+    const QORMathPoint& b = mesh.points[corners[1]];
+    const QORMathPoint& c = mesh.points[corners[2]];
     if (((b - a) ^ (c - a)).y < 0) facing.push_back({a, b, c, a});
   }
   draw(facing, "silver", 0.0004);

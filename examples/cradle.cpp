@@ -71,8 +71,8 @@ Body Grow(const Body& body, double distance) {
 Body MakeBlock(const QORPolyBody& body, double wall) {
   QORMathBox box;
   Check(QORPolyGetBoundingBox(body, nullptr, box), "measuring the body");
-  const QORMathPoint low = box.GetLow() - QORMathVector(wall, wall, wall),
-                     high = box.GetHigh() + QORMathVector(wall, wall, 0);
+  const QORMathPoint low = box.GetLow() - QORMathVector(wall, wall, wall);
+  const QORMathPoint high = box.GetHigh() + QORMathVector(wall, wall, 0);
   Mesh block;
   for (int i = 0; i < 8; ++i)
     block.points.push_back(

@@ -21,7 +21,7 @@ class PolygonCutter {
 
   Mesh& _mesh;
   int _u = 0, _v = 1;  ///< the axes seen
-  std::vector<int>
-      _dents;  ///< corners that do not turn left; when any corner lies in a triangle, one of these does
+  /// Corners that do not turn left; when any corner lies in a triangle, one of these does.
+  std::vector<int> _dents;
   std::vector<std::size_t> _next;  ///< by position in the polygon: the next corner that is left
 };

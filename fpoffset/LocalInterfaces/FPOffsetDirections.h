@@ -19,8 +19,8 @@ struct FPOffsetTriangleGeometry {
 struct FPOffsetVertexDirections {
   std::vector<QORMathVector> directions;
   std::vector<int> offsetVertices;  ///< by direction; 0 until it is made
-  std::vector<std::pair<int, int>>
-      assignments;  ///< triangles, ascending, and their directions; empty if smooth
+  /// Triangles, ascending, and their directions; empty if smooth.
+  std::vector<std::pair<int, int>> assignments;
 };
 
 /// Where the vertices of the base go. Throws `ExceptionHR`.

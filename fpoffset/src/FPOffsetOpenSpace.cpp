@@ -415,8 +415,8 @@ bool OpenSpace::Crossings::IsCovered(const Segment& crossing, int other, int cub
     const double t = (toStart + ofStart / (ofStart - ofEnd) * (toEnd - toStart)) * along / square;
     if (t < low - noise || t > high + noise) continue;
     const bool isAhead = t > share;
-    const WindingPair change = _space._sheets[number].label * ((ofStart >= 0) == isAhead ? 1 : -1),
-                      lost = GetLosses(change);
+    const WindingPair change = _space._sheets[number].label * ((ofStart >= 0) == isAhead ? 1 : -1);
+    const WindingPair lost = GetLosses(change);
     // What it takes away goes a little early, and what it adds comes a little late.
     _events[isAhead].push_back({std::abs(t - share) - noise, lost});
     _events[isAhead].push_back({std::abs(t - share) + noise, change + lost * -1});

@@ -22,8 +22,8 @@ namespace {
 /// Adds a face, and notes the regions beside it that are inside. One mesh may hold several shells; the face
 /// is then parted, as each of its pieces bounds other regions.
 HRESULT AddFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face, QORSetOfInt& inside) {
-  std::map<std::pair<unsigned, unsigned>, std::vector<int>>
-      pieces;  // by the regions at the back and in front
+  // By the regions at the back and in front.
+  std::map<std::pair<unsigned, unsigned>, std::vector<int>> pieces;
   for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
     if (!IsTriangleKept(face, triangle))
       pieces[{GetTriangleBackVolume(face, triangle), GetTriangleFrontVolume(face, triangle)}].push_back(

@@ -140,8 +140,8 @@ TEST(OuterTriangles, AreTheWallsWithOneSideOutside) {
     const MeshAccess mesh = MakeAccess(isSheared ? Sheared(maze.soup) : maze.soup);
     const TriangleTree tree(mesh, Poly::CallingThread);
     const IntersectionSearch search(mesh, tree, Poly::CallingThread);
-    const OuterTriangles outer = FindOuterTriangles(mesh, tree, search, Poly::AllThreads),
-                         again = FindOuterTriangles(mesh, tree, search, Poly::CallingThread);
+    const OuterTriangles outer = FindOuterTriangles(mesh, tree, search, Poly::AllThreads);
+    const OuterTriangles again = FindOuterTriangles(mesh, tree, search, Poly::CallingThread);
     EXPECT_EQ(outer.keys, again.keys);
     EXPECT_TRUE(std::ranges::equal(outer.pieces, again.pieces, [](const Piece& a, const Piece& b) {
       return a.corners == b.corners && a.origin == b.origin;

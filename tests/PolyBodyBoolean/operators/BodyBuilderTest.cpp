@@ -234,8 +234,9 @@ TEST(ResultDimension, IsTheHighestOfAnyOperandUnlessOneIsEmpty) {
     HRESULT ClassifyTriangle(QORPolyOverlayFace*, int, int&, int&) const override { return S_OK; }
   } builder(nullptr);
   Random random(1);
-  const BodyPtr solid = MakeBody(Box({0, 0, 0}, {1, 1, 1})), sheet = MakeBody(Sheet(1, 1, 2, 2, 0, random)),
-                empty = QORPolyBody::New();
+  const BodyPtr solid = MakeBody(Box({0, 0, 0}, {1, 1, 1}));
+  const BodyPtr sheet = MakeBody(Sheet(1, 1, 2, 2, 0, random));
+  const BodyPtr empty = QORPolyBody::New();
   const struct {
     std::vector<BodyPtr> operands;
     int dimension;

@@ -157,9 +157,9 @@ TEST(BooleanAttempts, ProgressNeverGoesBack) {
   };
   constexpr double Tolerance = 1e-3;
   const Soup rod = Prism(RegularPolygon(12, 5 * Tolerance), 0, 0.8 * Tolerance);
-  const BodyPtr first = MakeBody(rod),
-                second = MakeBody(Moved(
-                    rod, QORMathTransformation(0.21, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8)))));
+  const BodyPtr first = MakeBody(rod);
+  const BodyPtr second =
+      MakeBody(Moved(rod, QORMathTransformation(0.21, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8)))));
   QORPolyBodyBooleanOptions options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetDoTolerant(true);

@@ -17,9 +17,9 @@ namespace test {
 using BodyPtr = zul::SharedPtr<QORPolyBody>;
 using Operation = QORPolyBoolean::BooleanOperation;
 
-constexpr Operation Union = QORPolyBoolean::eBooleanUnion,
-                    Intersection = QORPolyBoolean::eBooleanIntersection,
-                    Subtraction = QORPolyBoolean::eBooleanSubtraction;
+constexpr Operation Union = QORPolyBoolean::eBooleanUnion;
+constexpr Operation Intersection = QORPolyBoolean::eBooleanIntersection;
+constexpr Operation Subtraction = QORPolyBoolean::eBooleanSubtraction;
 constexpr Operation AllOperations[] = {Union, Intersection, Subtraction};
 
 /// How the operands are cut. All but the operator's are single attempts, so that a retry cannot hide a fault.

@@ -187,8 +187,8 @@ TEST(BooleanOperator, NothingIsLeftOfAToolWithinSolidsThatOverlap) {
     }
     return soup;
   };
-  const BodyPtr solids = MakeBody(Together({cylinder(3, {3, 7, 0}, 6), cylinder(4, {5, 6, 2}, 9)})),
-                tool = MakeBody(cylinder(1.5, {2, 6, 2}, 3));
+  const BodyPtr solids = MakeBody(Together({cylinder(3, {3, 7, 0}, 6), cylinder(4, {5, 6, 2}, 9)}));
+  const BodyPtr tool = MakeBody(cylinder(1.5, {2, 6, 2}, 3));
   QORPolyBody* made = nullptr;
   ASSERT_TRUE(SUCCEEDED(QORPolyBodyBoolean().Run(*tool, nullptr, *solids, nullptr, Subtraction, made)));
   const BodyPtr left = BodyPtr::Attach(made);

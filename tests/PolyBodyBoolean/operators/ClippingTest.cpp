@@ -126,8 +126,9 @@ TEST(Clipping, TurnedSolidsGiveTheExactIntersection) {
 }
 
 TEST(Clipping, SheetsPlacementsAndRefusals) {
-  const BodyPtr sheet = MakeSheet(Square(9, 1)), cube = MakeBox(Cube(0, 0, 0, 2)),
-                small = MakeBox(Cube(0.5, 0.5, 0.5, 1));
+  const BodyPtr sheet = MakeSheet(Square(9, 1));
+  const BodyPtr cube = MakeBox(Cube(0, 0, 0, 2));
+  const BodyPtr small = MakeBox(Cube(0.5, 0.5, 0.5, 1));
   for (const bool oneMesh : {false, true}) EXPECT_NEAR(Area(ToSoup(*Clip(sheet, cube, oneMesh))), 4, 1e-12);
   EXPECT_NEAR(Area(ToSoup(*Clip(MakeSheet(Square(9, 2)), cube, false))), 4, 1e-12);
 

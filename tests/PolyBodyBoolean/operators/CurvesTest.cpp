@@ -190,8 +190,8 @@ TEST(Intersect, AWireOnASolidIsFoundWithATolerance) {
 TEST(EdgeOverlaying, TheDefaultsFindAWireAroundATurnedBox) {
   Random random(7);
   const QORMathTransformation motion = RandomMotion(random);
-  const BodyPtr box = MakeBox(Moved(Box({0, 0, 0}, {4, 4, 4}), motion)),
-                wire = MakeWire({{0, 0, 1}, {4, 0, 1}, {4, 4, 1}, {0, 4, 1}});
+  const BodyPtr box = MakeBox(Moved(Box({0, 0, 0}, {4, 4, 4}), motion));
+  const BodyPtr wire = MakeWire({{0, 0, 1}, {4, 0, 1}, {4, 4, 1}, {0, 4, 1}});
   QORPolyBody* result = nullptr;
   ASSERT_EQ(QORPolyBodyEdgeOverlaying().Run(*box, nullptr, *wire, &motion, result, nullptr), S_OK);
   ASSERT_TRUE(result);

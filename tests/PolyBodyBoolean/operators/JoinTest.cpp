@@ -338,8 +338,9 @@ TEST(CurveRegularizer, ACurveEndsWhereItsNextBarTouchesTheLast) {
     const auto addPoint = [&](int vertex, const QORMathPoint& position) {
       return PolyOverlay::FindOrCreatePoint(*overlay, face->GetTip(vertex), below, position);
     };
-    QORPolyOverlayPoint *const joint = addPoint(2, middle), *const first = addPoint(1, left),
-                               *const last = addPoint(4, right);
+    QORPolyOverlayPoint* const joint = addPoint(2, middle);
+    QORPolyOverlayPoint* const first = addPoint(1, left);
+    QORPolyOverlayPoint* const last = addPoint(4, right);
     QORPolyOverlaySegment* segment = nullptr;
     ASSERT_EQ(overlay->AddSegmentOnElements(shorter, below, joint, first, segment), S_OK);
     ASSERT_EQ(overlay->AddSegmentOnElements(longer, below, joint, last, segment), S_OK);

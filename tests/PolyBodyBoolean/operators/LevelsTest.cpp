@@ -627,8 +627,8 @@ TEST(TolerantPasses, ACornerOfAThinPlateIsNotLost) {
         Random random(1);
         const QORMathTransformation tilt = isTilted ? RandomMotion(random) : QORMathTransformation();
         const double start = 1 - width * Tolerance;
-        const BodyPtr plate = MakeSolid(Moved(Box({0, 0, 0}, {1, 1, thickness * Tolerance}), tilt)),
-                      tool = MakeSolid(Moved(Box({start, start, -0.05 * Tolerance}, {1.5, 1.5, 0.5}), tilt));
+        const BodyPtr plate = MakeSolid(Moved(Box({0, 0, 0}, {1, 1, thickness * Tolerance}), tilt));
+        const BodyPtr tool = MakeSolid(Moved(Box({start, start, -0.05 * Tolerance}, {1.5, 1.5, 0.5}), tilt));
         BodyPtr result;
         ASSERT_EQ(BooleanRun(Road::Operator, *plate, *tool, Tolerant()).GetResult(Intersection, result),
                   S_OK);
@@ -644,10 +644,10 @@ TEST(TolerantPasses, ANarrowingStripOfAThinPlateIsNotLost) {
     double thickness, gap;
   };
   for (const auto [thickness, gap] : {Case{0.6, 0.2}, Case{0.8, 0.05}}) {
-    const BodyPtr plate = MakeSolid(Box({0, 0, 0}, {1, 1, thickness * Tolerance})),
-                  tool = MakeSolid(
-                      Prism({{0.2, 1 - 2.6 * Tolerance}, {0.8, 1 - 0.6 * Tolerance}, {0.8, 1.5}, {0.2, 1.5}},
-                            -gap * Tolerance, 0.5));
+    const BodyPtr plate = MakeSolid(Box({0, 0, 0}, {1, 1, thickness * Tolerance}));
+    const BodyPtr tool =
+        MakeSolid(Prism({{0.2, 1 - 2.6 * Tolerance}, {0.8, 1 - 0.6 * Tolerance}, {0.8, 1.5}, {0.2, 1.5}},
+                        -gap * Tolerance, 0.5));
     BodyPtr result;
     ASSERT_EQ(BooleanRun(Road::Operator, *plate, *tool, Tolerant()).GetResult(Intersection, result), S_OK);
     const double volume = 0.6 * 1.6 * thickness * Tolerance * Tolerance;
@@ -660,9 +660,9 @@ TEST(TolerantPasses, ABodyThatOverlapsItselfLosesNoLumpInSilence) {
   for (int i = 0; i < Cases(12); ++i) {
     Random random(i);
     const QORMathTransformation tilt = RandomMotion(random);
-    const BodyPtr body = MakeSolid(
-                      Moved(Together({Box({0, 0, 0}, {4, 4, 1}), Box({2, 2, 0.9}, {3, 3, 2})}), tilt)),
-                  tool = MakeSolid(Moved(Box({-1, -1, -1}, {0.5, 0.5, 0.5}), tilt));
+    const BodyPtr body =
+        MakeSolid(Moved(Together({Box({0, 0, 0}, {4, 4, 1}), Box({2, 2, 0.9}, {3, 3, 2})}), tilt));
+    const BodyPtr tool = MakeSolid(Moved(Box({-1, -1, -1}, {0.5, 0.5, 0.5}), tilt));
     BodyPtr result;
     const HRESULT code = BooleanRun(Road::Operator, *body, *tool, Tolerant()).GetResult(Subtraction, result);
     EXPECT_TRUE(FAILED(code) || Volume(ToSoup(*result)) > 16.8) << i;

@@ -118,8 +118,8 @@ TEST(TolerantDriver, BoxesThatOverlapByAHairAtACornerOrAnEdgeDoNotCrossInTheirUn
       options.SetGMTolerance(object);
       options.SetDoTolerant(true);
       options.SetOverlayingTolerance(tolerance);
-      const BodyPtr a = MakeSolid(given.boxes[0]),
-                    b = MakeSolid(Shifted(given.boxes[1], given.shift * tolerance));
+      const BodyPtr a = MakeSolid(given.boxes[0]);
+      const BodyPtr b = MakeSolid(Shifted(given.boxes[1], given.shift * tolerance));
       const BodyPtr result = BooleanRun(Road::Operator, *a, *b, options)(Union);
       unsigned char crosses = 0;
       EXPECT_EQ(QORPolyBodySelfIntersector(*result).Check(crosses), S_OK);
@@ -306,8 +306,8 @@ TEST(TolerantDriver, BesideFlushFacesASurfaceMayCrossAlongAnEdge) {
       prism.triangles.push_back({i, next + n, i + n});
     }
     for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(random)}) {
-      const BodyPtr a = MakeSolid(Moved(prism, motion)),
-                    b = MovedBox(Box({-2, -1, -1}, {2, 0, 2}), {}, motion);
+      const BodyPtr a = MakeSolid(Moved(prism, motion));
+      const BodyPtr b = MovedBox(Box({-2, -1, -1}, {2, 0, 2}), {}, motion);
       BooleanRun run(Road::Passes, *a, *b, Tolerant());
       Expect(run(Union), {14, 44, 1});
       Expect(run(Intersection), {0.5, 4, 1});
@@ -318,8 +318,8 @@ TEST(TolerantDriver, BesideFlushFacesASurfaceMayCrossAlongAnEdge) {
 
 /// Nothing is selected yet, which is right for an intersection of solids that lie apart, and for no union.
 TEST(TolerantDriver, ATriangleOnTheWrongSideIsNoticed) {
-  const BodyPtr a = MovedBox(Box({0, 0, 0}, {1, 1, 1}), {}, {}),
-                b = MovedBox(Box({2, 0, 0}, {3, 1, 1}), {}, {});
+  const BodyPtr a = MovedBox(Box({0, 0, 0}, {1, 1, 1}), {}, {});
+  const BodyPtr b = MovedBox(Box({2, 0, 0}, {3, 1, 1}), {}, {});
   QORPolyBodyOverlayOptions options = Tolerant();
   options.SetDisableIterativeOverlay(true);
   QORPolyBodyOverlayBuilder builder(options, nullptr);
@@ -330,8 +330,8 @@ TEST(TolerantDriver, ATriangleOnTheWrongSideIsNoticed) {
 }
 
 TEST(TolerantDriver, AVertexWithoutEdgesIsTiedToTheFaceBelowIt) {
-  const BodyPtr spike = MakeBody(Tetrahedron({1, 1, 4 + 0.3 * Tolerance}, {3, 1, 7}, {1, 3, 7}, {1, 1, 8})),
-                box = MovedBox(Box({0, 0, 0}, {4, 4, 4}), {}, {});
+  const BodyPtr spike = MakeBody(Tetrahedron({1, 1, 4 + 0.3 * Tolerance}, {3, 1, 7}, {1, 3, 7}, {1, 1, 8}));
+  const BodyPtr box = MovedBox(Box({0, 0, 0}, {4, 4, 4}), {}, {});
   QORPolyFace* const face = spike->GetFace(1);
   const auto tip =
       zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), 1));
@@ -352,8 +352,8 @@ TEST(TolerantDriver, AnOperationCanRunForAnObserverAlone) {
     }
     double volume = -1;
   } viewer;
-  const BodyPtr a = MovedBox(Box({0, 0, 0}, {4, 4, 4}), {}, {}),
-                b = MovedBox(Box({1, 2, 3}, {5, 6, 7}), {}, {});
+  const BodyPtr a = MovedBox(Box({0, 0, 0}, {4, 4, 4}), {}, {});
+  const BodyPtr b = MovedBox(Box({1, 2, 3}, {5, 6, 7}), {}, {});
   const QORPolyOverlayBooleanOperatorTol subtraction(Subtraction, &viewer);
   const QORPolyOverlayCombineOperator intersection(/*mode=*/4, &viewer);
   const auto run = [&](auto operation, QORPolyBodyOverlayOptions options) {
@@ -435,9 +435,9 @@ TEST(TolerantDriver, APointedBodyAndItsNearCopyAreNotTakenForASkin) {
 /// The tool leaves walls that are thinner than the tolerance at the sides of the bar.
 TEST(TolerantDriver, NoSkinIsLeftWhereTheToolIsFlush) {
   constexpr double Wide = 10 * Tolerance;
-  const BodyPtr bar = MakeSolid(Box({2, 2, 0}, {3, 3, 3})),
-                tool = MakeSolid(
-                    Shifted(Box({2, 1, 1}, {3, 3, 2}), QORMathVector(0.6871, -0.8483, 0.7972) * Wide));
+  const BodyPtr bar = MakeSolid(Box({2, 2, 0}, {3, 3, 3}));
+  const BodyPtr tool =
+      MakeSolid(Shifted(Box({2, 1, 1}, {3, 3, 2}), QORMathVector(0.6871, -0.8483, 0.7972) * Wide));
   QORPolyBodyBooleanOptions options = Tolerant();
   options.SetOverlayingTolerance(Wide);
   BodyPtr rest;
@@ -537,8 +537,8 @@ TEST(TolerantDriver, ASurfaceIsTrimmedByASolidWithATriangleWithoutArea) {
   box.triangles[t] = {a, middle, c};
   box.triangles.insert(box.triangles.end(), {{middle, b, c}, {a, b, middle}});
   sides.insert(sides.end(), 2, sides[t]);
-  const BodyPtr solid = MakeBody(box, sides, true),
-                sheet = MakeSheet({{{-9, -9, 0}, {9, -9, 0}, {9, 9, 0}, {-9, 9, 0}}, {{0, 1, 2}, {0, 2, 3}}});
+  const BodyPtr solid = MakeBody(box, sides, true);
+  const BodyPtr sheet = MakeSheet({{{-9, -9, 0}, {9, -9, 0}, {9, 9, 0}, {-9, 9, 0}}, {{0, 1, 2}, {0, 2, 3}}});
   BooleanRun trim(Road::Operator, *sheet, *solid, Tolerant());
   EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), 4, 10 * Tolerance);
   EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), 320, 10 * Tolerance);
@@ -546,8 +546,8 @@ TEST(TolerantDriver, ASurfaceIsTrimmedByASolidWithATriangleWithoutArea) {
 
 TEST(TolerantDriver, ASurfaceIsTrimmedByASolidAndSplitsIt) {
   // One wall of the box misses the border of the sheet by a hair.
-  const BodyPtr sheet = FlatSheet(4, 3),
-                box = MovedBox(Box({0, 1, -1}, {2, 3, 3}), {0.3 * Tolerance, 0, 0}, {});
+  const BodyPtr sheet = FlatSheet(4, 3);
+  const BodyPtr box = MovedBox(Box({0, 1, -1}, {2, 3, 3}), {0.3 * Tolerance, 0, 0}, {});
   BooleanRun trim(Road::Passes, *sheet, *box, Tolerant());
   EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), 4, 10 * Tolerance);
   EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), 12, 10 * Tolerance);
@@ -580,10 +580,10 @@ TEST(TolerantDriver, ASurfaceThatRestsOnASolidStaysWhole) {
   Random random(11);
   for (const Soup& solid : {pyramid, rod(4), rod(48)})
     for (int run = 0; run < 40; ++run) {
-      const QORMathTransformation motion = RandomMotion(random),
-                                  turn(Uniform(random, 0, 3), QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1)));
-      const BodyPtr sheet = MakeBody(Moved(flat, motion), std::vector<int>(flat.triangles.size(), 0)),
-                    below = MakeBody(Moved(Moved(solid, turn), motion));
+      const QORMathTransformation motion = RandomMotion(random);
+      const QORMathTransformation turn(Uniform(random, 0, 3), QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1)));
+      const BodyPtr sheet = MakeBody(Moved(flat, motion), std::vector<int>(flat.triangles.size(), 0));
+      const BodyPtr below = MakeBody(Moved(Moved(solid, turn), motion));
       BooleanRun trim(Road::Passes, *sheet, *below, Tolerant());
       EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), 0, 10 * Tolerance) << run;
       EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), 16, 10 * Tolerance) << run;
@@ -663,8 +663,8 @@ TEST(TolerantDriver, ASurfaceMayRestOnAPostThatFitsIt) {
       if (const int column = static_cast<int>(t) / 2 % Cells; column >= first && column <= last)
         top.triangles.push_back(sheet.triangles[t]);
     const QORMathTransformation motion = RandomMotion(random);
-    const BodyPtr surface = MakeBody(Moved(sheet, motion), std::vector<int>(sheet.triangles.size(), 0)),
-                  post = MakeBody(Moved(Welded(PostBelow(top)), motion));
+    const BodyPtr surface = MakeBody(Moved(sheet, motion), std::vector<int>(sheet.triangles.size(), 0));
+    const BodyPtr post = MakeBody(Moved(Welded(PostBelow(top)), motion));
     BooleanRun trim(Road::Passes, *surface, *post, Tolerant());
     const double inside = Area(ToSoup(*trim(Intersection))), outside = Area(ToSoup(*trim(Subtraction)));
     EXPECT_NEAR(inside + outside, Area(sheet), 0.01) << run;
@@ -810,8 +810,8 @@ TEST(TolerantDriver, ADifferenceOfCylindersMeshedApartHasNoSkin) {
   constexpr int Corners = 31;
   Random random(12);
   const QORMathTransformation motion = RandomMotion(random);
-  const BodyPtr a = MakeSolid(Moved(Prism(RegularPolygon(48, 1), 0, 2), motion)),
-                b = MakeSolid(Moved(Prism(RegularPolygon(Corners, 1), 0.5, 1.3), motion));
+  const BodyPtr a = MakeSolid(Moved(Prism(RegularPolygon(48, 1), 0, 2), motion));
+  const BodyPtr b = MakeSolid(Moved(Prism(RegularPolygon(Corners, 1), 0.5, 1.3), motion));
   QORPolyBodyBooleanOptions options = Tolerant();
   options.SetOverlayingTolerance(1.5 * (1 - std::cos(std::numbers::pi / Corners)));
   BodyPtr rest;

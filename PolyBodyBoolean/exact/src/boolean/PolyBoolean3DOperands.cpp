@@ -57,8 +57,8 @@ bool IsReflection(const QORMath3x3Matrix& matrix) {
 
 void Operands::CopyMeshes(const QORIPolyMesh& first, const QORMathTransformation* firstPosition,
                           const QORIPolyMesh& second, const QORMathTransformation* secondPosition) {
-  const std::size_t nbPoints = static_cast<std::size_t>(first.GetNbVertices()) + second.GetNbVertices(),
-                    nbTriangles = static_cast<std::size_t>(first.GetNbTriangles()) + second.GetNbTriangles();
+  const std::size_t nbPoints = static_cast<std::size_t>(first.GetNbVertices()) + second.GetNbVertices();
+  const std::size_t nbTriangles = static_cast<std::size_t>(first.GetNbTriangles()) + second.GetNbTriangles();
   ReserveLarge(_triangles.points, nbPoints, _mode);
   ReserveLarge(_triangles.corners, nbTriangles, _mode);
   ReserveLarge(_triangles.multiplicities, nbTriangles, _mode);

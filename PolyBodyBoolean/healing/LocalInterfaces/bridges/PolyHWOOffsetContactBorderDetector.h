@@ -72,8 +72,8 @@ class OffsetContactBorderDetector {
   HRESULT BuildBorderCurves(QORPolyBodyOverlay& overlay, std::vector<QORPolyIndexLinkedList>& curves);
 
   std::vector<OffsetShell> _shells;
-  std::map<PointId, std::map<PointId, PolyOverlay::GapSegment>>
-      _segments;  ///< by start and end; each both ways and with either side first
+  /// By start and end; each both ways and with either side first.
+  std::map<PointId, std::map<PointId, PolyOverlay::GapSegment>> _segments;
   std::vector<std::vector<TipPair>> _conformalChains;
 };
 

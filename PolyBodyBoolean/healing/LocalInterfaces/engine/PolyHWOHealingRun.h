@@ -136,8 +136,8 @@ class HealingRun {
   double _buriedArea = 0;          ///< of what may have been around a cavity, and is within a solid
   bool _hasLostSolid = false;      ///< one went because it touches a larger one
   bool _fillsVolumesLate = false;  ///< the volumes get their lids only after the contacts
-  QORMapOfIntToInt
-      _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one
+  /// Leads from each volume that the filter has joined to another towards that one.
+  QORMapOfIntToInt _volumeMap;
   std::optional<zul::SharedPtr<QORPolyBody>> _result;  ///< once it has been built; null when it is empty
 };
 

@@ -45,8 +45,8 @@ class OffsetFirstContactDetection {
   TolerantContactFilter _filter;
   ContactCallback _onContact = [](PolyOverlay::ContactRecord&) { return S_OK; };
   double _distance = 0;
-  std::vector<int>
-      _ranks;  ///< the place of each patch by size; the triangles without a patch stand first in the list
+  /// The place of each patch by size; the triangles without a patch stand first in the list.
+  std::vector<int> _ranks;
   std::vector<PolyOverlay::Triangle> _searchers;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _trianglesInRange;
   PolyOverlay::KeySet<PolyOverlay::Tip> _tipsInRange;

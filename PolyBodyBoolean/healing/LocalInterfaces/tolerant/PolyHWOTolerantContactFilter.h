@@ -50,8 +50,8 @@ class TolerantContactFilter {
   bool _isCollecting = true;
   mutable std::array<Prisms, NbPrismLists> _prisms;
   mutable std::mutex _mutex;
-  mutable std::vector<std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>>
-      _pairs;  ///< the smaller key first
+  /// The smaller key first.
+  mutable std::vector<std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> _pairs;
 };
 
 }  // namespace Poly::HWO

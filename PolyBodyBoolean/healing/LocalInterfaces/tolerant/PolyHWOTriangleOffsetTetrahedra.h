@@ -38,8 +38,8 @@ class TriangleOffsetTetrahedra {
 
  private:
   Corners _corners;
-  std::array<Tetrahedron, 3>
-      _tetrahedra;  ///< the last corner of each lies on the positive side of the first three
+  /// The last corner of each lies on the positive side of the first three.
+  std::array<Tetrahedron, 3> _tetrahedra;
 };
 
 bool HasTriangleOffsetSelfIntersection(const QORPolyBodyOverlay& overlay,

@@ -131,8 +131,8 @@ class SheetBars {
     std::vector<QORMathPoint> points;
     const std::vector<int> across = FindBarsAcross(border, distances, points);
     for (std::size_t bar = 0; bar < across.size(); ++bar) {
-      const QORMathPoint &a = border.points[border.bars[bar].first],
-                         &b = border.points[border.bars[bar].second];
+      const QORMathPoint& a = border.points[border.bars[bar].first];
+      const QORMathPoint& b = border.points[border.bars[bar].second];
       // Fins that meet in a corner are near each other there.
       if (across[bar] < 0 || (HaveCommonEnd(border.bars[bar], border.bars[across[bar]]) &&
                               points[bar].DistanceTo(a + (b - a) / 2) > distance))

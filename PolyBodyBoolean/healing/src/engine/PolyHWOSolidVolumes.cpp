@@ -121,9 +121,10 @@ class SolidVolumes::Walls {
  private:
   /// What parts two volumes, in areas.
   struct Wall {
-    double given = 0;   ///< of what came in
-    double rising = 0;  ///< of that, what has the solid on the side of the volume with the higher index, less
-                        ///< what has it on the other
+    double given = 0;  ///< of what came in
+    /// Of that, what has the solid on the side of the volume with the higher index, less what has it on the
+    /// other.
+    double rising = 0;
     double cancelled = 0;     ///< of what came in, where sheets cancel each other
     double turned = 0;        ///< of what came in turned otherwise than most of its sheet
     double undecided = 0;     ///< of what came in, where its sheet turns both ways

@@ -26,10 +26,10 @@ class QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor : public PassProces
   /// them.
   bool limitsGrowthOfPair = false;
   bool usesOperandSubset = false;
-  PolyOverlay::KeySet<int>
-      operandSubset;  ///< with `usesOperandSubset`, the indices of the operands that get a turn
-  PolyOverlay::KeySet<PolyOverlay::Triangle>
-      extraTriangles;  ///< get a turn of their own, before all operands
+  /// With `usesOperandSubset`, the indices of the operands that get a turn.
+  PolyOverlay::KeySet<int> operandSubset;
+  /// Get a turn of their own, before all operands.
+  PolyOverlay::KeySet<PolyOverlay::Triangle> extraTriangles;
 
  protected:
   /// Is called after each search for contacts. A failure ends the pass.

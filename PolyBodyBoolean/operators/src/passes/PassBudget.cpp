@@ -38,8 +38,8 @@ PassBudget::PassBudget(bool isTolerantPair, bool givesUpEarly, std::int64_t nbPo
 }
 
 std::int64_t PassBudget::GetMostFoundInAll() const {
-  const std::int64_t most = MostOfFirst * std::max(_nbFoundFirst, LeastFoundFirst),
-                     mostOfPair = MostPerPoint * _nbPoints + MostBeside;
+  const std::int64_t most = MostOfFirst * std::max(_nbFoundFirst, LeastFoundFirst);
+  const std::int64_t mostOfPair = MostPerPoint * _nbPoints + MostBeside;
   if (_nbFoundFirst < 0) return mostOfPair;
   return _isTolerantPair ? std::min(most, mostOfPair) : most;
 }

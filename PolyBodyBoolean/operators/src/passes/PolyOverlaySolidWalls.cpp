@@ -20,10 +20,13 @@
 namespace PolyOverlay {
 namespace {
 
-/// In tolerances. The least width is that of half a square which is two tolerances wide, because a place is
-/// mostly cut into several triangles.
-constexpr double LeastWidth = std::numbers::sqrt2, Reach = 2.5, LeastThickness = 0.5, LeastGap = 1,
-                 LeastCommon = 1;
+/// All in tolerances. The least width is that of half a square which is two tolerances wide, because a place
+/// is mostly cut into several triangles.
+constexpr double LeastWidth = std::numbers::sqrt2;
+constexpr double Reach = 2.5;
+constexpr double LeastThickness = 0.5;
+constexpr double LeastGap = 1;
+constexpr double LeastCommon = 1;
 
 using Sides = Poly::LineDepths<SolidSide>;
 using Crossing = Sides::Crossing;

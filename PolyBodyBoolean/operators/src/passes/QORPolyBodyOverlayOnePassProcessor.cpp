@@ -29,8 +29,12 @@ using OnePassProcessor = QORPolyBodyOverlayIterativeBuilder::OnePassProcessor;
 namespace {
 
 // The progress after each step, in percent.
-constexpr double AfterRangeSearch = 30, AfterMerging = 40, AfterDetection = 60, AfterCutting = 85,
-                 AfterPostProcess = 90, AfterAll = 100;
+constexpr double AfterRangeSearch = 30;
+constexpr double AfterMerging = 40;
+constexpr double AfterDetection = 60;
+constexpr double AfterCutting = 85;
+constexpr double AfterPostProcess = 90;
+constexpr double AfterAll = 100;
 
 QORPolyOverlayTriangulatorN::Options GetOnePassOptions(const ContactCondition& pass) {
   using Triangulator = QORPolyOverlayTriangulatorN;

@@ -170,8 +170,9 @@ bool CollectWings(const QORPolyOverlaySegment* segment, int type, double toleran
 bool IsNearSector(const OrientedTriangle& triangle, int dimension, const QORMathPoint& target,
                   double tolerance) {
   const QORMathPoint corner = triangle.GetPosition(0);
-  const QORMathVector first = (triangle.GetPosition(1) - corner).Normalized(),
-                      last = (triangle.GetPosition(2) - corner).Normalized(), offset = target - corner;
+  const QORMathVector first = (triangle.GetPosition(1) - corner).Normalized();
+  const QORMathVector last = (triangle.GetPosition(2) - corner).Normalized();
+  const QORMathVector offset = target - corner;
   const QORMathVector normal = (first ^ last).Normalized();
   return std::fabs(offset * normal) <= tolerance &&
          (dimension > 1 || (first ^ offset) * normal >= -tolerance) &&

@@ -61,8 +61,8 @@ PlacesBesideCuts::PlacesBesideCuts(const QORPolyBodyOverlay& overlay, int surfac
     : _surface(surface), _tolerance(overlay.GetOptions().GetOverlayingTolerance()) {
   for (const QORPolyOverlaySegment* segment : overlay.Segments()) {
     const int side = segment->GetSupport(1)->GetOperand()->index == surface;
-    const QORPolyOverlayTriangle *const own = segment->GetSupport(side)->AsTriangle(),
-                                        *const ofSolid = segment->GetSupport(1 - side)->AsTriangle();
+    const QORPolyOverlayTriangle* const own = segment->GetSupport(side)->AsTriangle();
+    const QORPolyOverlayTriangle* const ofSolid = segment->GetSupport(1 - side)->AsTriangle();
     if (!own || !ofSolid) continue;
     const QORMathPoint begin = segment->begin->GetPosition(), end = segment->end->GetPosition();
     QORMathVector normal, outwards;

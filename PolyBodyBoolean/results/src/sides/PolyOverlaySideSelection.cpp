@@ -151,8 +151,8 @@ class SideFlood {
   Mode _mode;
   QORPolyOverlayBodyBuilder* _builder;
   int _side, _value;
-  std::vector<std::pair<QORPolyOverlayFace*, int>>
-      _pending;  ///< triangles from which a face is still to be flooded
+  /// Triangles from which a face is still to be flooded.
+  std::vector<std::pair<QORPolyOverlayFace*, int>> _pending;
   std::vector<int> _inFace;
 };
 
