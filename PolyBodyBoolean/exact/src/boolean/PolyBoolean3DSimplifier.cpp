@@ -381,16 +381,16 @@ class Simplifier {
   /// shape, or -1.
   int FindNearestTarget(int point, Ring& ring) const {
     int best = -1;
-    double nearest = HUGE_VAL;
+    double least = HUGE_VAL;
     for (int i = 0; i < ring.size; ++i) {
-      const double distance = Between(point, ring[i].end).SquareNorm();
-      bool isBetter = distance < nearest;
+      const double squareDistance = Between(point, ring[i].end).SquareNorm();
+      bool isBetter = squareDistance < least;
       for (int j = i + 1; isBetter && j + 1 < i + ring.size; ++j)
         isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
       // Two needles could still open into the two sides of a fin.
       if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0 &&
           KeepsFaces(point, ring[i].end, ring))
-        best = ring[i].end, nearest = distance;
+        best = ring[i].end, least = squareDistance;
     }
     return best;
   }
