@@ -81,7 +81,8 @@ class HealingRun {
   bool IsOpenMode() const { return _options->DoAllowOpenExternalHull(); }
   bool FillsHoles() const { return _options->DoFillTheHoles() && !_options->IsClosed(); }
   /// Lids over the gaps of a volume would hide them from the search for gaps to bridge. In a crack that the
-  /// passes close, the lids of its two sides may cross and enclose too much.
+  /// passes close, the lids of its two sides may cross and enclose too much, and the passes would take twice
+  /// as long on some machine parts.
   bool MustFillVolumesLate() const;
   /// The share of the engine's callback between two percentages.
   zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;

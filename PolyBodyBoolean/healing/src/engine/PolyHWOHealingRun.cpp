@@ -259,7 +259,8 @@ HRESULT HealingRun::OrientAndPartition(QORProgressCallback* progress) {
   }
   // Oriented input keeps its jumps, but the filters and the volumes of the result still need the partition.
   code = Compute3DPartition(overlay);
-  // The passes have torn a crack into a solid, which would be missing in the result.
+  // The passes have torn a crack into a solid, which would be missing in the result. Left to
+  // `CheckNothingIsLost`, this failure could come out as S_FALSE.
   if (SUCCEEDED(code) && _findings.wasClosed && HasLostVolume(overlay)) code = E_FAIL;
   if (FAILED(code) || _options->IsOriented()) return ReportDone(progress, code);
   if (_options->DoAllSpacePartitionAsVolume())

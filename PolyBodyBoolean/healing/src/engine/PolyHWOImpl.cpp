@@ -162,6 +162,7 @@ Impl::RunPtr Impl::CloseCracks(RunPtr bridged) {
         MakeAttempt(InMode(_options, Options::ContactExactConformity, _options.GetOverlayingTolerance()),
                     /*closesCracks=*/true));
   }
+  // A fin at the crack may be in the way of both, and cost this one a whole solid.
   const bool isWorse = FAILED(closed->GetCode()) ||
                        (closed->GetCode() == S_FALSE && closed->GetFindings().looseArea > looseArea);
   return isWorse && closed->GetCode() != E_ABORT && !hasFailed ? std::move(bridged) : std::move(closed);

@@ -227,7 +227,8 @@ class LidCracks {
       for (const int point : {_borders.border.bars[bar].first, _borders.border.bars[bar].second})
         if (const QORMathPoint& p = _places.points[point]; !isInCrack[point])
           _holeCorners.insert({p.x, p.y, p.z});
-    // The holes of a part from which many triangles are missing lie near each other here and there.
+    // The holes of a part from which many triangles are missing lie near each other here and there. Their
+    // lids fit, and need no warning.
     std::erase_if(lids, [](const auto& entry) { return entry.second.near <= entry.second.length / 2; });
     return lids;
   }
@@ -283,7 +284,8 @@ bool HasMisfitLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOv
       if (lid == cracked.end()) continue;
       const NearbyTriangle triangle = NearbySheets::GetTriangle(lids[face], number);
       lid->second.area += triangle.normal.Norm();
-      // Where the lid also closes a hole beside the crack, it has no counterpart either.
+      // Where the lid also closes a hole beside the crack, it has no counterpart either. Without this,
+      // a part that was torn in two may get a warning for nothing.
       const auto isAtHole = [&](const QORMathPoint& corner) { return cracks.IsAtHole(corner); };
       if (triangle.isSurface && std::ranges::none_of(triangle.corners, isAtHole) &&
           !sheets.HasCounterpart(triangle, 2 * lid->second.gap))

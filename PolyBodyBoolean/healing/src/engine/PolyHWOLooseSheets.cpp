@@ -48,8 +48,9 @@ struct SheetTriangle {
 /// Triangles that hang together along bars which are on no solid.
 struct Piece {
   /// Returns true if the piece hangs on a solid, and is flat or narrower than the distance. A sheet that
-  /// bends may have enclosed something with the solid, and so may a flat one that hardly ends anywhere.
-  /// One that stands over a lid may have been in its place.
+  /// bends may have enclosed something with the solid, like a box that has lost a side. So may a flat one
+  /// that hardly ends anywhere, like the top of a plate round a post that has lost its narrow sides. One that
+  /// stands over a lid may have been in its place.
   bool IsFin(double distance) const {
     constexpr double LeastProjection = 0.9;
     // Of all flat sheets on a straight line, half a disc has the largest area for its free border.

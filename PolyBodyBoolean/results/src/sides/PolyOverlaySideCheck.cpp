@@ -92,7 +92,7 @@ class SideCheck {
   }
 
   /// Returns true if a good part of the result lies on both solids and bounds nothing. A few narrow triangles
-  /// may do so.
+  /// may do so. A body minus a near copy of itself may leave such a skin between the two.
   bool HasSkin() const {
     constexpr double MostShare = 0.05;
     // A skin is no thicker than a film. What is thicker is a thin wall, and has to stay.
@@ -110,6 +110,7 @@ class SideCheck {
     return inSkin > MostShare * inAll;
   }
 
+  /// Without this, the union of a machine part and a thin plate at its bottom may be the plate alone.
   bool HasMisplacedTriangle(int k, bool isSurface = false) const {
     const bool keepsInside = _booleanType == QORPolyBoolean::eBooleanIntersection ||
                              (_booleanType == QORPolyBoolean::eBooleanSubtraction && k == 1 && !isSurface);
@@ -145,7 +146,8 @@ class SideCheck {
 
   /// Returns true if the result is solid where it must be empty, solid twice, or empty where it must be
   /// solid, although no surface is near. This tells also where the operands are near copies of each other, so
-  /// that the triangles of each are too close to the other one to be on a side of it.
+  /// that the triangles of each are too close to the other one to be on a side of it. Without it, nobody
+  /// would notice that a thin wall is missing.
   bool HasWrongSpaceBeside(const Sample& sample) const {
     const double distance = 1.5 * _tolerance;  // Walls of three tolerances or more have such places.
     return std::ranges::any_of(std::array{-distance, distance}, [&](double height) {

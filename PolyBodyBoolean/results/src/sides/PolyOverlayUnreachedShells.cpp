@@ -166,7 +166,7 @@ bool UnreachedShells::MayTouchOther(const Shell& shell) {
 }
 
 /// Asks at the largest triangles. Those that lie on the other operand tell by how they lie there, others by
-/// what surrounds them.
+/// what surrounds them. Of a machine part and its near copy, nearly all lie on each other.
 unsigned UnreachedShells::FindMarks(const Shell& shell, const SurfaceProbe& other,
                                     const ComponentClassifier& classifier) const {
   struct Place {
@@ -241,7 +241,9 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
       const unsigned marks = FindMarks(shell, *other, classifier);
       const bool isInside = marks & QORPolyOverlayFace::Inside,
                  isOutside = marks & QORPolyOverlayFace::Outside;
-      if (isInside && isOutside) return E_FAIL;  // It lacks a curve.
+      // It lacks a curve. If it went to one side as a whole, a thin plate and a part with small features
+      // could seem to have nothing in common.
+      if (isInside && isOutside) return E_FAIL;
       if (isInside || isOutside) {
         shell.state = Shell::Decided;
         if (classifier.ClassifyByMarks(face, isInside, isOutside, value))

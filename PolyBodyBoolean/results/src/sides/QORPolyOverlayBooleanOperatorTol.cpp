@@ -167,7 +167,8 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
   for (const int index : {0, 1})
     if (index != cutter) operands.Insert(index);
   const bool dimensions[4] = {false, false, cutter != NoCutter, cutter == NoCutter};
-  // Where faces nearly lie on each other, the curves may contradict each other about their sides.
+  // Where faces nearly lie on each other, as those of a machine part and its near copy do, the curves may
+  // contradict each other about their sides.
   for (const auto add : {AddOperands, AddPartsByPlace}) {
     QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
     builder.SetRefusesNewGaps(cutter == NoCutter);
