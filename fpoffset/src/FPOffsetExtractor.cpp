@@ -211,7 +211,7 @@ void Extractor::CloseGaps() {
     if (!IsClosedAt(fan))
       for (const Side& side : _fans[fan]) doubtful.push_back(_patches.PatchOfTriangle(side.triangle));
   std::ranges::sort(doubtful);
-  doubtful.erase(std::ranges::unique(doubtful).begin(), doubtful.end());
+  doubtful.erase(std::unique(doubtful.begin(), doubtful.end()), doubtful.end());
   constexpr double MostOfSurface = 1e-9;  // does no harm on the wrong side
   double surface = 0;
   for (const SVPatchQuery::Patch& patch : _patches.GetPatches()) surface += patch.areaSum;

@@ -64,7 +64,7 @@ class CoordinateInterface final : public QORPolyExactCoordinateInterface2D {
   const Vertex& At(int vertex) const { return _vertices[vertex - 1]; }
 
   int Orient(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const;
-  int Compare(int a, int b, int axis) const;
+  int CompareAlong(int a, int b, int axis) const;
 
   const MeshAccess& _mesh;
   int _owner = -1;

@@ -97,7 +97,7 @@ int CoordinateInterface::GetTurn(const Contact& overlap) const {
   return turn * static_cast<int>(QORExpShewchuk::orient2d(to[0], to[1], from[0], from[1]));
 }
 
-int CoordinateInterface::Compare(int a, int b, int axis) const {
+int CoordinateInterface::CompareAlong(int a, int b, int axis) const {
   const Vertex &p = At(a), &q = At(b);
   const double difference = p.at[axis] - q.at[axis], error = p.error + q.error;
   if (std::fabs(difference) > 2 * error) return difference > 0 ? 1 : -1;
@@ -105,11 +105,11 @@ int CoordinateInterface::Compare(int a, int b, int axis) const {
 }
 
 int CoordinateInterface::CompareX(QORPolyVertex2D* a, QORPolyVertex2D* b) {
-  return Compare(a->index, b->index, 0);
+  return CompareAlong(a->index, b->index, 0);
 }
 
 int CoordinateInterface::CompareY(QORPolyVertex2D* a, QORPolyVertex2D* b) {
-  return Compare(a->index, b->index, 1);
+  return CompareAlong(a->index, b->index, 1);
 }
 
 int CoordinateInterface::Orientation(QORPolyVertex2D* a, QORPolyVertex2D* b, QORPolyVertex2D* c) {

@@ -250,7 +250,7 @@ void IntersectionSearch::SearchStretch(std::span<const QORBVHItem> apart,
     left.pop_back();
     items.resize(last);
     for (const QORBVHNodeConst& child : node->GetChildren())
-      enter(child, last - first, [&](std::size_t i) { return items[first + i]; });
+      enter(child, last - first, [&items, start = first](std::size_t i) { return items[start + i]; });
     if (!node->IsLeaf()) continue;
     for (const QORBVHItem* item : std::span(items).subspan(first))
       for (const QORBVHItem& other : _tree.GetItems(*node))
