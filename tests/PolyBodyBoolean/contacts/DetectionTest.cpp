@@ -354,7 +354,7 @@ std::multiset<std::string> NameContacts(const QORPolyBodyOverlay& overlay) {
                                                                                        : " triangle");
       for (int i = 0; i < (support->IsTip() ? 1 : support->IsBar() ? 2 : 3); ++i) {
         const Tip vertex = GetVertexKey(support, i);
-        sides[side] += " " + std::to_string(vertex.cellId) + ":" + std::to_string(vertex.vertex);
+        sides[side] += ' ' + std::to_string(vertex.cellId) + ":" + std::to_string(vertex.vertex);
       }
     }
     return std::min(sides[0], sides[1]) + " / " + std::max(sides[0], sides[1]);

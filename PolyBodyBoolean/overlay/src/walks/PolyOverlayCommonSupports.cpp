@@ -61,7 +61,7 @@ QORPolyOverlayElement* GetElementOfVertices(QORPolyOverlayCell* cell, const Ends
   QORPolyOverlayFace* const face = cell->AsFace();
   if (vertices.size() != 3 || !face) return nullptr;
   for (const int triangle : GetTrianglesAtBar(face, vertices[0], vertices[1])) {
-    int corners[3];
+    int corners[3] = {};
     face->mesh->GetTriangle(triangle, corners);
     if (std::count(corners, corners + 3, vertices[2])) return face->GetOrAddTriangle(triangle);
   }
