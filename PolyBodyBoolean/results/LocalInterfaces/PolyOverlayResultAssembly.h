@@ -14,6 +14,7 @@ class QORPolyBodyNaryObserver;
 namespace PolyOverlay {
 
 struct OrientedTriangle;
+class RoundedSurface;
 class TipTriangleIterator;
 
 /// The overlay cells from which a vertex or an edge comes.
@@ -80,9 +81,10 @@ class ResultAssembly {
   QORPolyBodyOverlay& overlay;
   zul::SharedPtr<QORPolyBody> body;
   QORPolyBodyNaryObserver* observer = nullptr;
-  QORSetOfInt keptOperands;      ///< by index
-  bool rebuildsOperand = false;  ///< contacts are ignored
-  bool hasSeam = false;          ///< some edge has the same face on both sides
+  const RoundedSurface* surface = nullptr;  ///< what has changed since the cut, or null
+  QORSetOfInt keptOperands;                 ///< by index
+  bool rebuildsOperand = false;             ///< contacts are ignored
+  bool hasSeam = false;                     ///< some edge has the same face on both sides
   /// The tables behind `GetResultVertex`. A face without one has the numbers of its overlay face.
   Poly::Map<const QORPolyFace*, QORMapOfIntToInt> vertexMaps;
 };

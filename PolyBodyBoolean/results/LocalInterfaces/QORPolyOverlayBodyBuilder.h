@@ -53,6 +53,9 @@ class QORPolyOverlayBodyBuilder {
 
   /// By default all triangles that are in play belong to the result.
   void SetTriangleTest(TriangleTest test) { _triangleTest = std::move(test); }
+  /// The triangles take their corners from this surface where it has changed them. It has to outlive the
+  /// builder.
+  void SetSurface(const PolyOverlay::RoundedSurface& surface) { _assembly.surface = &surface; }
   /// Whether vertices and edges are found from the borders between the result's faces (the default with
   /// iterative construction), rather than carried over from the operands and completed along the contacts.
   void SetUseVertexAndEdgeBuilder(bool on) { _useVertexAndEdgeBuilder = on; }

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "BooleanJudge.h"
+#include "Origins.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORSoftwareConfiguration.h"
 
@@ -49,6 +50,25 @@ TEST_P(EachRoad, TwoShiftedCubes) {
     EXPECT_EQ(result->GetNbFaces(), expected.faces);
     EXPECT_EQ(result->GetNbEdges(), expected.edges);
     EXPECT_EQ(result->GetNbVertices(), expected.vertices);
+  }
+}
+
+TEST(BodyBoolean, ACutLeavesNoPointsThatTheShapeDoesNotNeed) {
+  // No corner of one lies on a diagonal of the other.
+  const Soup first = Cube(0, 4), second = Box({1.1, 2.3, 3.2}, {5, 6, 7});
+  for (int turn = 0; turn < 20; ++turn) {
+    const auto make = [&](const Soup& box) {
+      return MakeBody(Turned(box, 0.05 * turn), SidesOfBox(box), true);
+    };
+    const BodyPtr a = make(first), b = make(second);
+    for (const Operation operation : AllOperations) {
+      OriginRecorder origins(true);
+      const BodyPtr result = BooleanRun(Road::Operator, *a, *b)(operation, &origins);
+      EXPECT_TRUE(IsSound(*result));
+      // A face without holes needs two triangles less than it has edges.
+      EXPECT_EQ(ToSoup(*result).triangles.size(), 2 * (result->GetNbEdges() - result->GetNbFaces())) << turn;
+      EXPECT_TRUE(origins.AreTrueOf(*result));
+    }
   }
 }
 

@@ -48,6 +48,12 @@ class CornerLists {
     const auto any = [](int) { return true; };
     return FindEdge(a, b, any) >= 0 || FindEdge(b, a, any) >= 0;
   }
+  /// The triangles that have an edge between these points, in either direction.
+  int CountEdges(int a, int b) const {
+    int count = 0;
+    ForEachAt(a, [&](int corner) { count += PointAt(Next(corner)) == b || PointAt(Previous(corner)) == b; });
+    return count;
+  }
   /// The triangle with these corners in this turn, or -1.
   int FindTriangle(int a, int b, int c) const {
     const int corner = FindEdge(a, b, [&](int from) { return PointAt(Previous(from)) == c; });

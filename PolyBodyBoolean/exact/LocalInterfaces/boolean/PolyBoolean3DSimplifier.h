@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <vector>
+
 #include "PolyBoolean3DBoundary.h"
 #include "PolyBoolean3DFileFolds.h"
 
@@ -17,5 +20,24 @@ namespace Poly::Boolean3D {
 /// the file that has folded an operand.
 void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, const Positions& positions,
               ThreadMode mode);
+
+/// A rounded surface of faces, near the triangles that were cut.
+struct CutSurface {
+  struct Point {
+    QORMathPoint position;
+    QORMathVector rounded;  ///< 1 along the axes in which it may differ from the exact point, else 0
+    bool mayGo;             ///< all triangles at it were cut
+    bool isEnd;             ///< of an edge of the body, and so stays
+  };
+  std::vector<Point> points;  ///< no two equal
+  std::vector<std::array<int, 3>> corners;
+  std::vector<QORMathVector> directions;  ///< by triangle: the unit normal that it had before rounding
+  std::vector<int> faces;                 ///< by triangle: a number for its face
+};
+
+/// Does the same for a surface whose faces and edges are known already, and keeps all of them: a triangle
+/// stays in its face, and a point on an edge leaves it only along that edge. Returns for each point the one
+/// onto which it has gone, or itself. Triangles that are gone have two equal corners.
+std::vector<int> SimplifyWithinFaces(CutSurface& surface, ThreadMode mode);
 
 }  // namespace Poly::Boolean3D

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -43,7 +44,8 @@ struct Point {
   QORMathPoint position;  ///< scaled, so that products of lengths neither overflow nor vanish
   QORMathVector rounded;  ///< 1 along the axes in which it may differ from the exact point, else 0
   double slack;
-  bool mayGo;  ///< all triangles at it were cut
+  bool mayGo;          ///< all triangles at it were cut
+  bool isEnd = false;  ///< see `CutSurface`
 };
 
 /// An edge from a point, and the triangle between it and the next edge.
@@ -67,15 +69,17 @@ struct Ring {
 class Simplifier {
  public:
   /// `directions`: for each triangle the unit normal that it had before rounding. `faces`: for each triangle
-  /// a number for the face whose borders stay, or empty.
+  /// a number for the face whose borders stay, or empty. `keepsCells`: whether also the triangles stay in
+  /// their faces, and each border between two of them stays one.
   Simplifier(std::vector<Point> points, std::vector<Boundary::Triangle>& triangles,
-             std::vector<QORMathVector> directions, std::vector<int> faces, ThreadMode mode)
+             std::vector<QORMathVector> directions, std::vector<int> faces, bool keepsCells, ThreadMode mode)
       : _points(std::move(points)),
         _triangles(triangles),
         _directions(std::move(directions)),
         _faces(std::move(faces)),
+        _keepsCells(keepsCells),
         _mode(mode),
-        _corners(MergeClosePoints(), _points.size()) {}
+        _corners(keepsCells ? triangles : MergeClosePoints(), _points.size()) {}
 
   /// Returns the pairs of shells that have lost the wall between them.
   std::vector<std::pair<int, int>> Run() {
@@ -83,6 +87,16 @@ class Simplifier {
     RemoveFlatPoints();
     if (FlipThinTriangles()) RemoveFlatPoints();
     return _joinedShells;
+  }
+
+  /// Does the same, and returns for each point the one onto which it has gone, or itself.
+  std::vector<int> RunWithTargets() {
+    _targets.resize(_points.size());
+    std::iota(_targets.begin(), _targets.end(), 0);
+    Run();
+    for (int& target : _targets)
+      while (_targets[target] != target) target = _targets[target];
+    return std::move(_targets);
   }
 
   /// Takes out points that are only there because files have made flat faces uneven, and returns them.
@@ -192,7 +206,7 @@ class Simplifier {
   /// Removes a triangle together with the one that has the same corners and looks the opposite way: they are
   /// two sides of nothing. Returns false if there is no such one.
   bool RemoveIfOpposed(int t) {
-    const int opposite = FindOpposite(t);
+    const int opposite = _keepsCells ? -1 : FindOpposite(t);
     if (opposite < 0) return false;
     _corners.Remove(t), _corners.Remove(opposite);
     if (_triangles[t].shell != _triangles[opposite].shell)
@@ -207,6 +221,7 @@ class Simplifier {
     return isFirst ? _corners.FindTriangle(b, a, c) : _corners.FindTriangle(c, b, a);
   }
   void RemoveOppositeTriangles() {
+    if (_keepsCells) return;
     for (int t : Select(_triangles.size(), _mode, [&](int t) { return FindOpposite(t) >= 0; }))
       RemoveIfOpposed(t);
   }
@@ -246,6 +261,7 @@ class Simplifier {
         b, a, [&](int corner) { return _triangles[corner / 3].shell == _triangles[t].shell; });
     if (beyond < 0) return -1;
     const int u = beyond / 3, far = _corners.PointAt(CornerLists::Previous(beyond));
+    if (_keepsCells && (_faces[t] != _faces[u] || _corners.CountEdges(a, b) != 2)) return -1;
     if (far == apex || _corners.AreJoined(apex, far)) return -1;
     if (std::min(HeightOf({b, apex, far}, _directions[u]), HeightOf({apex, a, far}, _directions[u])) <=
         std::min(HeightOf(t), HeightOf(u)))
@@ -298,7 +314,7 @@ class Simplifier {
 
   /// Returns false if the point stays in any case.
   bool FindRing(int point, Ring& ring) const {
-    if (!_points[point].mayGo || _corners.Count(point) > Ring::Capacity) return false;
+    if (!_points[point].mayGo || _points[point].isEnd || _corners.Count(point) > Ring::Capacity) return false;
     _corners.ForEachAt(point, [&](int corner) {
       ring.spokes[ring.size++] = {_corners.PointAt(CornerLists::Next(corner)),
                                   _corners.PointAt(CornerLists::Previous(corner)), corner / 3};
@@ -311,6 +327,7 @@ class Simplifier {
     if (!FindRing(point, ring)) return -1;
     const bool isSheet = SortRing(ring);
     if (const int target = isSheet ? FindNearestTarget(point, ring) : -1; target >= 0) return target;
+    if (_keepsCells) return -1;
     const std::optional<double> folded = FoldedArea(point, ring);
     return folded || !isSheet ? FindTargetOfLeastArea(point, ring, folded) : -1;
   }
@@ -389,7 +406,7 @@ class Simplifier {
         isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
       // Two needles could still open into the two sides of a fin.
       if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0 &&
-          KeepsFaces(point, ring[i].end, ring))
+          KeepsFaces(point, ring[i].end, ring) && (!_keepsCells || KeepsBorders(ring, i)))
         best = ring[i].end, least = squareDistance;
     }
     return best;
@@ -428,6 +445,26 @@ class Simplifier {
     return goesAlong || !hasBorder;
   }
 
+  /// Returns true if no two borders between faces become one when the point of a sorted ring moves onto its
+  /// neighbour i, and three faces do not meet at it.
+  bool KeepsBorders(const Ring& ring, int i) const {
+    const int before = i == 0 ? ring.size - 1 : i - 1, after = i + 1 == ring.size ? 0 : i + 1;
+    const auto faceBehind = [&](int k) { return _faces[ring[k].triangle]; };
+    const auto isBorder = [&](int k) { return faceBehind(k) != faceBehind(k == 0 ? ring.size - 1 : k - 1); };
+    int count = 0;
+    for (int k = 0; k < ring.size; ++k) count += isBorder(k);
+    if (count > 2) return false;
+    // The triangles on both sides of the edge to the neighbour go. One of their other edges has to lie inside
+    // a face.
+    const auto isBorderBeyond = [&](int k, int face) {
+      const int end = ring[k].end, target = ring[i].end;
+      const auto isOther = [&](int corner) { return _faces[corner / 3] != face; };
+      return _corners.FindEdge(end, target, isOther) >= 0 || _corners.FindEdge(target, end, isOther) >= 0;
+    };
+    return !(isBorder(after) && isBorderBeyond(after, faceBehind(i))) &&
+           !(isBorder(before) && isBorderBeyond(before, faceBehind(before)));
+  }
+
   /// Returns true if no edge and no triangle comes to be there twice when the point moves onto its neighbour
   /// i.
   bool KeepsTopology(const Ring& ring, int i) const {
@@ -437,6 +474,7 @@ class Simplifier {
   }
 
   void Collapse(int point, int target) {
+    if (!_targets.empty()) _targets[point] = target;
     for (int corner; (corner = _corners.AnyAt(point)) >= 0;) {
       if (_corners.PointAt(CornerLists::Next(corner)) == target ||
           _corners.PointAt(CornerLists::Previous(corner)) == target)
@@ -451,9 +489,11 @@ class Simplifier {
   std::vector<Boundary::Triangle>& _triangles;
   std::vector<QORMathVector> _directions;
   std::vector<int> _faces;
+  const bool _keepsCells;
   const ThreadMode _mode;
   CornerLists _corners;
   std::vector<std::pair<int, int>> _joinedShells;
+  std::vector<int> _targets;  ///< by point: where it has gone, if somebody wants to know
 };
 
 /// Returns the unit normal of the input triangle from which a triangle was cut. Rounding cannot turn that
@@ -498,11 +538,14 @@ std::vector<int> FindNearTriangles(const Boundary& boundary, const QORPolyMeshAr
   return near;
 }
 
-/// Returns the power of 2 that brings the points with these numbers near 1.
+/// Returns the power of 2 that brings the largest coordinate near 1.
+double ScaleFor(double largest) { return std::ldexp(1.0, -std::ilogb(largest)); }
+double SlackAt(const QORMathPoint& position) { return Largest(position - QORMathPoint()) * 0x1p-50; }
+
 double ScaleOf(const std::vector<int>& numbers, const Boundary& boundary) {
   double largest = 0x1p-1000;
   for (int number : numbers) largest = std::max(largest, Largest(boundary.points[number] - QORMathPoint()));
-  return std::ldexp(1.0, -std::ilogb(largest));
+  return ScaleFor(largest);
 }
 
 /// Makes input points as coarse as new points next to them.
@@ -527,7 +570,7 @@ std::vector<Point> DescribePoints(const std::vector<int>& numbers, double scale,
   ForEachIndex(numbers.size(), mode, [&](int i) {
     Point& point = points[i];
     point.position = boundary.points[numbers[i]] * scale;
-    point.slack = Largest(point.position - QORMathPoint()) * 0x1p-50;
+    point.slack = SlackAt(point.position);
     point.mayGo = !(touches[numbers[i]] & ByWholeTriangle);
     if (!folds.empty() && folds[numbers[i]] > 0) {
       point.slack = std::max(point.slack, folds[numbers[i]] * scale);
@@ -569,7 +612,8 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
     directions[i] = DirectionOf(triangles[i], arrangement);
     if (!faces.empty()) faces[i] = facesOfInput[arrangement.GetPiece(triangles[i].piece).origin];
   });
-  Simplifier simplifier(std::move(points), triangles, std::move(directions), std::move(faces), mode);
+  Simplifier simplifier(std::move(points), triangles, std::move(directions), std::move(faces),
+                        /*keepsCells=*/false, mode);
   const auto joinedShells = simplifier.Run();
   const auto storeCorners = [&] {
     ForEachIndex(near.size(), mode, [&](int i) {
@@ -615,6 +659,26 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
     if (!isSound) simplifier.Restore(before);
   }
   JoinShells(boundary, joinedShells);
+}
+
+std::vector<int> SimplifyWithinFaces(CutSurface& surface, ThreadMode mode) {
+  double largest = 0x1p-1000;
+  for (const CutSurface::Point& point : surface.points)
+    largest = std::max(largest, Largest(point.position - QORMathPoint()));
+  const double scale = ScaleFor(largest);
+  std::vector<Point> points(surface.points.size());
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const auto& [position, rounded, mayGo, isEnd] = surface.points[i];
+    points[i] = {position * scale, rounded, SlackAt(position * scale), mayGo, isEnd};
+  }
+  std::vector<Boundary::Triangle> triangles;
+  triangles.reserve(surface.corners.size());
+  for (const Corners& corners : surface.corners) triangles.push_back({corners, 0, 0, false});
+  std::vector<int> targets = Simplifier(std::move(points), triangles, surface.directions, surface.faces,
+                                        /*keepsCells=*/true, mode)
+                                 .RunWithTargets();
+  for (std::size_t t = 0; t < triangles.size(); ++t) surface.corners[t] = triangles[t].corners;
+  return targets;
 }
 
 }  // namespace Poly::Boolean3D

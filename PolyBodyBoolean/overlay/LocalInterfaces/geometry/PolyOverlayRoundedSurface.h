@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <utility>
 #include <vector>
 
+#include "PolyMap.h"
 #include "PolyOverlayForward.h"
 #include "PolyThreadMode.h"
 #include "QORMathBox.h"
@@ -10,23 +12,59 @@
 
 namespace PolyOverlay {
 
-/// A surface that was cut on exact points and is then rounded. Tells whether it crosses itself since.
+/// The surface of a result that was cut on exact points and is then rounded. Takes out what the cutting has
+/// left and the shape does not need, and tells whether the rest crosses itself.
 ///
-/// Only triangles that have a rounded corner can have moved into others. All other pairs are as they were, so
-/// nobody searches them.
+/// The overlay stays as it is. Whoever makes the faces of the result reads here which triangles have other
+/// corners by now, and whoever makes its edges, which vertices have gone onto others. All faces, edges and
+/// vertices of the result stay.
 class RoundedSurface {
  public:
-  /// A triangle that the face does not have adds nothing.
-  void Add(const QORPolyOverlayFace& face, int triangle);
-  /// Returns true if a triangle with a rounded corner meets another one elsewhere than in corners and edges
-  /// that they share, or has lost its area.
-  bool DoesCrossItself(Poly::ThreadMode mode) const;
+  /// What is no longer as the overlay's face has it.
+  struct Changes {
+    /// The new corners of a triangle, all of them vertices of the face. Two are equal if it is gone.
+    Poly::Map<int, std::array<int, 3>> triangles;
+    /// Where the vertices have gone that may lie on an edge.
+    Poly::Map<int, int> vertices;
+  };
+  struct Place {
+    const QORPolyOverlayFace* face;
+    int vertex;
+  };
+
+  /// Triangles of one face have to come one after the other. One that the face does not have adds nothing.
+  /// `isTurned`: the result has it turned over.
+  void Add(const QORPolyOverlayFace& face, int triangle, bool isTurned = false);
+  /// May be called once, after the last triangle.
+  void Simplify(Poly::ThreadMode mode);
+  /// Returns true if a triangle that has a rounded corner, or was changed, meets another one elsewhere than
+  /// in corners and edges that they share, or has lost its area. All other pairs are as they were before the
+  /// rounding, so nobody searches them.
+  bool DoesCrossItself(Poly::ThreadMode mode);
+
+  /// Returns null for a face that has not changed.
+  const Changes* FindChanges(const QORPolyOverlayFace& face) const;
+  /// Returns where the vertices at a position have gone, or null if they are still there.
+  const Place* FindTarget(const QORMathPoint& position) const;
 
  private:
-  using Corners = std::array<QORMathPoint, 3>;
+  struct Part {
+    const QORPolyOverlayFace* face;
+    int triangle;
+    bool isTurned, isCut, isRounded;
+  };
+  using Corners = std::array<int, 3>;
 
-  std::vector<Corners> _rounded, _exact;
-  QORMathBox _boxOfRounded;
+  class Simplification;
+
+  void Weld(Poly::ThreadMode mode);
+
+  std::vector<Part> _parts;               ///< once they are welded, only those near a cut or rounded one
+  std::vector<QORMathPoint> _points;      ///< three for each part; once they are welded, no two equal
+  std::vector<Corners> _corners;          ///< by part: numbers of points; -1 for a triangle that is gone
+  QORMathBox _box;                        ///< of the cut and rounded triangles
+  Poly::Map<unsigned, Changes> _changes;  ///< by the id of a face
+  std::vector<std::pair<QORMathPoint, Place>> _targets;  ///< from left to right
 };
 
 }  // namespace PolyOverlay

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyComparePoints.h"
 #include "PolyExceptionHR.h"
 #include "PolyMeshArrangementContact.h"
 #include "PolyMeshArrangementIntersectionSearch.h"
@@ -15,40 +16,67 @@ namespace PolyOverlay {
 
 using Poly::MeshArrangement::MeshAccess;
 
-void RoundedSurface::Add(const QORPolyOverlayFace& face, int triangle) {
+void RoundedSurface::Add(const QORPolyOverlayFace& face, int triangle, bool isTurned) {
   int vertices[3];
-  Corners corners;
+  QORMathPoint corners[3];
   if (FAILED(face.mesh->GetTriangle(triangle, vertices)) ||
       FAILED(face.mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2])))
     return;
   const bool isRounded =
       face.exact && std::ranges::any_of(vertices, [&](int vertex) { return face.exact->Find(vertex); });
-  (isRounded ? _rounded : _exact).push_back(corners);
-  if (isRounded) _boxOfRounded.AddInside(QORMathBox(corners[0], corners[1], corners[2]));
+  const bool isCut = face.GetOriginTriangle(triangle) != triangle;
+  _parts.push_back({&face, triangle, isTurned, isCut, isRounded});
+  _points.insert(_points.end(), corners, corners + 3);
+  if (isRounded || isCut) _box.AddInside(QORMathBox(corners[0], corners[1], corners[2]));
 }
 
-bool RoundedSurface::DoesCrossItself(Poly::ThreadMode mode) const {
+void RoundedSurface::Weld(Poly::ThreadMode mode) {
+  if (!_corners.empty()) return;
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < _parts.size(); ++i) {
+    const QORMathPoint* const corners = &_points[3 * i];
+    if (!_parts[i].isRounded && !_parts[i].isCut &&
+        !_box.IsIntersecting(QORMathBox(corners[0], corners[1], corners[2]), 0))
+      continue;
+    _parts[count] = _parts[i];
+    std::copy_n(corners, 3, &_points[3 * count++]);
+  }
+  _parts.resize(count);
+  _points.resize(3 * count);
+  const std::vector<int> welded = Poly::WeldPoints(_points, mode);
+  for (std::size_t i = 0; i < count; ++i)
+    _corners.push_back({welded[3 * i], welded[3 * i + 1], welded[3 * i + 2]});
+}
+
+bool RoundedSurface::DoesCrossItself(Poly::ThreadMode mode) {
+  Weld(mode);
   MeshAccess mesh;
-  const auto add = [&](const Corners& corners, char origin) {
-    const int first = static_cast<int>(mesh.points.size());
-    mesh.points.insert(mesh.points.end(), corners.begin(), corners.end());
-    mesh.corners.push_back({first, first + 1, first + 2});
-    mesh.origins.push_back(origin);
-  };
-  for (const Corners& corners : _rounded) add(corners, MeshAccess::FirstMesh | MeshAccess::Unproven);
-  for (const Corners& corners : _exact)
-    if (_boxOfRounded.IsIntersecting(QORMathBox(corners[0], corners[1], corners[2]), 0))
-      add(corners, MeshAccess::FirstMesh);
-  const std::vector<int> welded = Poly::WeldPoints(mesh.points, mode);
-  for (auto& corners : mesh.corners)
-    for (int& corner : corners) corner = welded[corner];
+  mesh.points = _points;
+  for (std::size_t i = 0; i < _parts.size(); ++i) {
+    if (_corners[i][0] < 0) continue;
+    mesh.corners.push_back(_corners[i]);
+    mesh.origins.push_back(_parts[i].isRounded ? MeshAccess::FirstMesh | MeshAccess::Unproven
+                                               : MeshAccess::FirstMesh);
+  }
   try {
-    for (std::size_t t = 0; t < _rounded.size(); ++t) mesh.ChooseProjection(static_cast<int>(t));
+    for (int t = 0; t < mesh.Size(); ++t)
+      if (mesh.origins[t] & MeshAccess::Unproven) mesh.ChooseProjection(t);
     const Poly::MeshArrangement::TriangleTree tree(mesh, mode);
     return !Poly::MeshArrangement::IntersectionSearch(mesh, tree, mode).Run().empty();
   } catch (const Poly::ExceptionHR&) {  // a triangle without an area
     return true;
   }
+}
+
+const RoundedSurface::Changes* RoundedSurface::FindChanges(const QORPolyOverlayFace& face) const {
+  return _changes.Find(face.id);
+}
+
+const RoundedSurface::Place* RoundedSurface::FindTarget(const QORMathPoint& position) const {
+  const auto found = std::ranges::lower_bound(
+      _targets, position, [](const auto& a, const auto& b) { return Poly::CompareLeftRight(a, b) < 0; },
+      [](const auto& target) { return target.first; });
+  return found != _targets.end() && found->first == position ? &found->second : nullptr;
 }
 
 }  // namespace PolyOverlay

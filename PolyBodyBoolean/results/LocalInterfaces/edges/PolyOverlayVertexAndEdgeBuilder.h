@@ -55,6 +55,8 @@ class VertexAndEdgeBuilder {
   bool TakesPart(const QORPolyOverlayCell* cell) const;
   /// Returns the key of the tip that represents a vertex of a cell, or the null key.
   Tip GetTip(const QORPolyOverlayCell* cell, int vertex) const;
+  /// The same for an end of a bar in the result: where the vertex has gone since the cut.
+  Tip GetEnd(const QORPolyOverlayCell* cell, int vertex) const;
   bool HasIndepInCluster(const Tip& tip) const;
   bool HasIndepInCluster(QORPolyOverlayBar* bar) const;
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "PolyOverlayResultServices.h"
+#include "PolyOverlayRoundedSurface.h"
 #include "QORPolyOverlayBodyBuilder.h"
 
 namespace PolyOverlay {
@@ -41,7 +42,7 @@ class ResultFaceBuilder {
   QORPolyFace* MakeFace(QORPolyMeshImpl& mesh, const Image& first, bool sameOrientation);
 
   void Report(QORPolyFace* result);
-  void ReportTriangles(QORPolyBodyNaryObserver& observer) const;
+  void ReportTriangles(QORPolyBodyNaryObserver& observer, const QORIPolyMesh& mesh) const;
   std::vector<Origin> CollectOrigins(std::vector<Origin>& everywhere) const;
   void ReportUneditedSurface(QORPolyFace* result, const Origin& origin) const;
   int FindResultVertex(const QORPolyOverlayFace* other, int vertex) const;
@@ -58,7 +59,9 @@ class ResultFaceBuilder {
   std::vector<int> _resultVertices;   ///< of the representatives
   std::vector<int> _metVertices;
   std::vector<int> _sharedVertices;  ///< those of them that may come to lie on an edge or a vertex
+  const RoundedSurface::Changes* _changes = nullptr;  ///< of `_face`
   std::vector<Image> _images;
+  std::vector<int> _goneTriangles;  ///< of `_face`; their bars still tell where the face lies
   zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> _normals;  ///< of the new mesh
 };
 

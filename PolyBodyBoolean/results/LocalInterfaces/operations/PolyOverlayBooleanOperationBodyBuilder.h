@@ -1,6 +1,9 @@
 #pragma once
 
+#include <memory>
+
 #include "PolyOverlayBooleanBodyBuilder.h"
+#include "PolyOverlayRoundedSurface.h"
 
 namespace PolyOverlay {
 
@@ -29,6 +32,7 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   /// With a tolerance, finds the films between faces that should have become one. They do not show in the
   /// result. E_FAIL if that is thinner than the least thickness, or crosses itself where that is refused.
   HRESULT Prepare(const QORPolyBodyOverlay& overlay) override;
+  const RoundedSurface* GetSurface() const override { return _surface.get(); }
   HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override;
 
  private:
@@ -39,11 +43,14 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   /// it was cut. Where corners of the solid lie within the tolerance on both sides of the surface, this gets
   /// them all, and would go on along the wall from one to the next.
   bool HasBecomeWall(const QORPolyOverlayFace* face, int triangle) const;
-  bool DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) const;
+  /// Rounds the surface of the result, and takes out what that would fold. Returns true if it crosses itself
+  /// all the same.
+  bool DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay);
 
   int _type;
   double _leastThickness = 0;
   bool _refusesRoundedCrossings = false;
+  std::unique_ptr<RoundedSurface> _surface;
   std::vector<int> _films;  ///< the numbers of these regions, in ascending order
 };
 

@@ -8,6 +8,9 @@
 #include "PolyOverlayPlainBars.h"
 #include "PolyOverlayVolumeFiliation.h"
 
+namespace PolyOverlay {
+class RoundedSurface;
+}
 class QORPolyBodyNaryObserver;
 class QORPolyOverlayBodyBuilder;
 class QORPolyOverlayDebug;
@@ -55,6 +58,8 @@ class QORPolyOverlayOperatorBodyBuilder {
                                      bool dimensions[4]);
   /// Is called once, after `GetResultDimension` and before the first triangle is classified for the result.
   virtual HRESULT Prepare(const QORPolyBodyOverlay& /*overlay*/) { return S_OK; }
+  /// Returns what has changed of the surface since the cut, or null. Is asked after `Prepare`.
+  virtual const PolyOverlay::RoundedSurface* GetSurface() const { return nullptr; }
   /// Returns true if the face-wide values stand for all triangles; by default, if the face was untouched
   /// when the run began. Building edges may touch it later.
   virtual bool IsUniformFace(const QORPolyOverlayFace* face) const;

@@ -12,6 +12,7 @@
 #include "PolyOverlayMarks.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlayResultServices.h"
+#include "PolyOverlayRoundedSurface.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyCellQueries.h"
@@ -130,6 +131,16 @@ Tip VertexAndEdgeBuilder::GetTip(const QORPolyOverlayCell* cell, int vertex) con
   return Tip(GetMinTip(tip, [this](QORPolyOverlayElement* member) { return TakesPart(member->cell); }));
 }
 
+Tip VertexAndEdgeBuilder::GetEnd(const QORPolyOverlayCell* cell, int vertex) const {
+  QORMathPoint position;
+  if (_assembly.surface && SUCCEEDED(cell->GetVertexPosition(vertex, position)))
+    if (const RoundedSurface::Place* target = _assembly.surface->FindTarget(position)) {
+      cell = target->face;
+      vertex = target->vertex;
+    }
+  return GetTip(cell, vertex);
+}
+
 bool VertexAndEdgeBuilder::HasIndepInCluster(const Tip& tip) const {
   if (!_isIndependentTip) return false;
   QORPolyOverlayTip* const record = FindTip(_assembly.overlay, tip);
@@ -151,9 +162,9 @@ bool VertexAndEdgeBuilder::HasIndepInCluster(QORPolyOverlayBar* bar) const {
 
 HRESULT VertexAndEdgeBuilder::EnterBar(QORPolyOverlayCell* cell, int a, int b) {
   const Bar key(cell, a, b);
-  const GraphBar bar{key, {GetTip(cell, key.vertex[0]), GetTip(cell, key.vertex[1])}};
+  const GraphBar bar{key, {GetEnd(cell, key.vertex[0]), GetEnd(cell, key.vertex[1])}};
   if (bar.ends[0].IsNull() || bar.ends[1].IsNull()) return E_FAIL;
-  // The faces have made one vertex of the ends of such a bar.
+  // The faces have made one vertex of the ends of such a bar, or one has gone onto the other.
   if (bar.ends[0] == bar.ends[1]) return S_FALSE;
   for (const Tip& end : bar.ends) {
     _barsOfTip.Insert(end, {});

@@ -96,6 +96,8 @@ void ResultFaceBuilder::ForgetFace() {
   _metVertices.clear();
   _sharedVertices.clear();
   _images.clear();
+  _goneTriangles.clear();
+  _changes = nullptr;
   _normals.Reset();
 }
 
@@ -106,6 +108,7 @@ HRESULT ResultFaceBuilder::BuildFromTriangles(QORPolyOverlayFace* face,
                                               bool sameOrientation) {
   ForgetFace();
   _face = face;
+  _changes = _assembly.surface ? _assembly.surface->FindChanges(*face) : nullptr;
   _keepsNumbers = false;
   const std::size_t nbNumbers = face->mesh->GetMaxVertexIndex() + 1;
   _representatives.resize(std::max(_representatives.size(), nbNumbers));
@@ -125,6 +128,7 @@ HRESULT ResultFaceBuilder::BuildFromTriangles(QORPolyOverlayFace* face,
 
   QORPolyFace* const result = MakeFace(*mesh, _images.front(), sameOrientation);
   for (const Image& image : _images) face->SetTriangleResultTag(image.source, result);
+  for (const int triangle : _goneTriangles) face->SetTriangleResultTag(triangle, result);
   RecordSharedVertices(result);
   Report(result);
   return S_OK;
@@ -175,8 +179,14 @@ HRESULT ResultFaceBuilder::AddVertex(QORPolyMeshImpl& mesh, int vertex, int orie
 }
 
 HRESULT ResultFaceBuilder::InsertTriangle(QORPolyMeshImpl& mesh, const TriangleToAdd& triangle) {
+  const auto* const changed = _changes ? _changes->triangles.Find(triangle.triangle) : nullptr;
+  const int* const vertices = changed ? changed->data() : triangle.vertices;
+  if (vertices[0] == vertices[1]) {
+    _goneTriangles.push_back(triangle.triangle);
+    return S_FALSE;
+  }
   int corners[3];
-  for (int i = 0; i < 3; ++i) corners[i] = GetRepresentative(triangle.vertices[i]);
+  for (int i = 0; i < 3; ++i) corners[i] = GetRepresentative(vertices[i]);
   if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) return S_FALSE;
 
   const int orientation = triangle.orientation < 0 ? -1 : 1;
@@ -195,6 +205,9 @@ HRESULT ResultFaceBuilder::InsertTriangle(QORPolyMeshImpl& mesh, const TriangleT
 void ResultFaceBuilder::RecordSharedVertices(const QORPolyFace* result) {
   QORMapOfIntToInt map;
   for (const int vertex : _sharedVertices) map.Insert(vertex, _resultVertices[_representatives[vertex]]);
+  for (unsigned i = 0; _changes && i < _changes->vertices.Size(); ++i)
+    if (const int there = _resultVertices[_representatives[_changes->vertices.GetValue(i)]])
+      map.Insert(_changes->vertices.GetKey(i), there);
   _assembly.vertexMaps.Insert(result, std::move(map));
 }
 
@@ -212,25 +225,26 @@ void ResultFaceBuilder::Report(QORPolyFace* result) {
   QORPolyBodyNaryObserver* const observer = _assembly.observer;
   if (!observer) return;
   observer->BeginFace();
-  if (observer->RequestGeometryEvents() && _face->origin) ReportTriangles(*observer);
+  if (observer->RequestGeometryEvents() && _face->origin) ReportTriangles(*observer, *result->GetMesh());
 
   std::vector<Origin> everywhere;
   NotifyCellEnd(*observer, result, CollectOrigins(everywhere));
   for (const Origin& origin : everywhere) ReportUneditedSurface(result, origin);
 }
 
-void ResultFaceBuilder::ReportTriangles(QORPolyBodyNaryObserver& observer) const {
+void ResultFaceBuilder::ReportTriangles(QORPolyBodyNaryObserver& observer, const QORIPolyMesh& mesh) const {
   QORPolyFace* const origin = _face->origin->CastToFace();
   QORMathTransformation toOrigin;
   const QORMathTransformation* const placement = _face->operand->GetTransformation();
-  // Decimation moves triangles away from those that they were cut from.
-  const bool mayHaveMoved = _face->IsModified() &&
-                            _assembly.overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::Decimation) &&
-                            (!placement || SUCCEEDED(placement->ComputeInverse(toOrigin)));
+  // Some triangles may have moved away from those that they were cut from.
+  const bool isSimplified =
+      _changes || _assembly.overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::Decimation);
+  const bool mayHaveMoved =
+      _face->IsModified() && isSimplified && (!placement || SUCCEEDED(placement->ComputeInverse(toOrigin)));
   for (const Image& image : _images) {
     int triangle = _face->GetOriginTriangle(image.source);
     QORMathPoint a, b, c;
-    if (mayHaveMoved && SUCCEEDED(_face->mesh->GetTrianglePoints(image.source, a, b, c)))
+    if (mayHaveMoved && SUCCEEDED(mesh.GetTrianglePoints(image.triangle, a, b, c)))
       triangle = WalkTowards(*origin->GetMesh(), triangle, toOrigin * (a + ((b - a) + (c - a)) * (1.0 / 3)));
     observer.AddTriangle(image.triangle, origin, triangle);
   }

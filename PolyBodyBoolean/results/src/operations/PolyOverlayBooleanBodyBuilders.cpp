@@ -99,15 +99,23 @@ HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) 
   return SUCCEEDED(code) && _leastThickness > 0 && IsThinnerThan(_leastThickness, overlay) ? E_FAIL : code;
 }
 
-bool BooleanOperationBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) const {
-  RoundedSurface surface;
+bool BooleanOperationBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) {
+  _surface = std::make_unique<RoundedSurface>();
   for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    int side = 0, position = Exterior;
     const bool isUniform = IsUniformFace(face);
-    if (isUniform && !IsTriangleInResult(face, 0)) continue;
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-      if (isUniform || IsTriangleInResult(face, triangle)) surface.Add(*face, triangle);
+    if (isUniform && (FAILED(ClassifyTriangle(face, 0, side, position)) || side == 0)) continue;
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      if (!isUniform) {
+        side = 0;
+        if (FAILED(ClassifyTriangle(face, triangle, side, position)) || side == 0) continue;
+      }
+      _surface->Add(*face, triangle, side < 0);
+    }
   }
-  return surface.DoesCrossItself(overlay.GetThreadMode());
+  // Pieces of a face that come from different cells become faces of their own, which only the result knows.
+  if (!overlay.GetOptions().DoBuildTopoConsistentFiliation()) _surface->Simplify(overlay.GetThreadMode());
+  return _surface->DoesCrossItself(overlay.GetThreadMode());
 }
 
 bool BooleanOperationBodyBuilder::IsThinnerThan(double thickness, const QORPolyBodyOverlay& overlay) const {

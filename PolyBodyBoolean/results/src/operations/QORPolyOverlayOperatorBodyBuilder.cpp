@@ -4,6 +4,7 @@
 
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayResultServices.h"
+#include "PolyOverlayRoundedSurface.h"
 #include "PolyOverlaySearchIndexes.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleState.h"
@@ -41,6 +42,7 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::Run(QORPolyBodyOverlay& overlay,
     return face && IsTriangleInResult(face, triangle.triangle);
   });
   builder.SetUseVertexAndEdgeBuilder(true);
+  if (const RoundedSurface* surface = GetSurface()) builder.SetSurface(*surface);
   code = builder.BeginBody(operands, dimensions, /*rebuildOperand=*/false, /*native=*/true,
                            IsSolidResult(overlay));
   if (SUCCEEDED(code)) code = Build(builder);
@@ -56,8 +58,11 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::Build(QORPolyOverlayBodyBuilder& buil
   HRESULT code = AddIndependantVertices(builder);
   if (SUCCEEDED(code)) code = AddIndependantEdges(builder);
   FaceFlood flood(*this, builder);
-  for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay))
-    if (SUCCEEDED(code)) code = IsUniformFace(face) ? AddUniformFace(builder, face) : flood.AddFace(face);
+  const RoundedSurface* const surface = GetSurface();
+  for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
+    const bool isWhole = IsUniformFace(face) && !(surface && surface->FindChanges(*face));
+    if (SUCCEEDED(code)) code = isWhole ? AddUniformFace(builder, face) : flood.AddFace(face);
+  }
   return FAILED(code) ? code : MergeVolumes(builder);
 }
 

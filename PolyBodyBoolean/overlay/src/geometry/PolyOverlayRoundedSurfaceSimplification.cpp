@@ -1,0 +1,266 @@
+// Shows the surface around the cuts to the simplifier of exact booleans, and notes what that has changed.
+#include <algorithm>
+#include <map>
+#include <tuple>
+
+#include "PolyBoolean3DSimplifier.h"
+#include "PolyComparePoints.h"
+#include "PolyOverlayContactClusters.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayExactVertexCache.h"
+#include "PolyOverlayRoundedSurface.h"
+#include "QORAssert.h"
+#include "QORPolyCell.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayTip.h"
+
+namespace PolyOverlay {
+
+using Poly::Boolean3D::CutSurface;
+
+namespace {
+
+bool IsGone(const std::array<int, 3>& corners) {
+  return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0];
+}
+
+/// Returns true for a vertex that may lie on an edge of the result.
+bool MayBeOnEdge(const QORPolyOverlayFace& face, int vertex) {
+  return face.GetTip(vertex) || face.vertexCells->Find(vertex);
+}
+
+bool IsOnBodyVertex(const QORPolyOverlayFace& face, int vertex) {
+  QORPolyCell* const cell = face.vertexCells->Find(vertex);
+  return cell && cell->CastToVertex();
+}
+
+/// Returns a key that is the same for all vertices which the overlay has tied to this one.
+Tip GetClusterKey(const QORPolyOverlayFace& face, int vertex) {
+  QORPolyOverlayTip* const tip = face.GetTip(vertex);
+  return tip ? Tip(GetMinTip(tip)) : MakeTipKey(&face, vertex);
+}
+
+}  // namespace
+
+class RoundedSurface::Simplification {
+ public:
+  explicit Simplification(RoundedSurface& surface) : _surface(surface) {}
+
+  void Run(Poly::ThreadMode mode) {
+    FindParts();
+    if (_near.empty()) return;
+    NumberPoints();
+    DescribeTriangles();
+    DescribePoints();
+    FindEndsOfEdges();
+    const std::vector<Corners> before = _cut.corners;
+    const std::vector<int> targets = Poly::Boolean3D::SimplifyWithinFaces(_cut, mode);
+    if (NoteTargets(targets)) NoteChanges(before, targets);
+  }
+
+ private:
+  /// Where the near triangles of one face stand.
+  struct Range {
+    std::size_t begin, end;
+  };
+
+  const Part& GetPart(std::size_t i) const { return _surface._parts[_near[i]]; }
+  template <class Visit>
+  void ForEachFace(const Visit& visit) const {
+    for (Range range{0, 0}; range.begin < _near.size(); range.begin = range.end) {
+      const QORPolyOverlayFace* const face = GetPart(range.begin).face;
+      while (range.end < _near.size() && GetPart(range.end).face == face) ++range.end;
+      visit(*face, range);
+    }
+  }
+
+  /// Takes the triangles that were cut, and those at their corners.
+  void FindParts() {
+    const auto& parts = _surface._parts;
+    std::vector<char> isTouched(_surface._points.size());
+    for (std::size_t i = 0; i < parts.size(); ++i)
+      for (const int corner : _surface._corners[i]) isTouched[corner] |= parts[i].isCut;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      if (std::ranges::none_of(_surface._corners[i], [&](int corner) { return isTouched[corner]; })) continue;
+      _near.push_back(static_cast<int>(i));
+      parts[i].face->mesh->GetTriangle(parts[i].triangle, _vertices.emplace_back().data());
+    }
+  }
+
+  /// Gives numbers to the points of these triangles. Where two vertices of one face have been rounded to one
+  /// position, points that the overlay has not tied stay two.
+  void NumberPoints() {
+    std::vector<std::pair<const QORPolyOverlayFace*, int>> seen(_surface._points.size());
+    std::vector<char> isShared(_surface._points.size());
+    for (std::size_t i = 0; i < _near.size(); ++i)
+      for (int k = 0; k < 3; ++k) {
+        const int place = _surface._corners[_near[i]][k];
+        const std::pair vertex(GetPart(i).face, _vertices[i][k]);
+        if (seen[place].first == vertex.first && seen[place] != vertex) isShared[place] = true;
+        seen[place] = vertex;
+      }
+
+    std::vector<int> numbers(_surface._points.size(), -1);
+    std::map<std::pair<int, Tip>, int> numbersOfShared;
+    for (std::size_t i = 0; i < _near.size(); ++i) {
+      Corners& corners = _cut.corners.emplace_back();
+      for (int k = 0; k < 3; ++k) {
+        const QORPolyOverlayFace& face = *GetPart(i).face;
+        const int place = _surface._corners[_near[i]][k], vertex = _vertices[i][k];
+        int& number =
+            isShared[place]
+                ? numbersOfShared.try_emplace({place, GetClusterKey(face, vertex)}, -1).first->second
+                : numbers[place];
+        if (number < 0) {
+          number = static_cast<int>(_places.size());
+          _places.push_back(place);
+          _vertexAt.push_back({&face, vertex});
+          _isShared.push_back(isShared[place]);
+        }
+        corners[k] = number;
+      }
+    }
+  }
+
+  void DescribeTriangles() {
+    std::vector<QORMathVector> normals;
+    ForEachFace([&](const QORPolyOverlayFace& face, Range range) {
+      // All pieces of a triangle have its direction, but rounding may have turned the thin ones over.
+      normals.assign(face.mesh->GetMaxTriangleIndex() + 1, {});
+      const auto normalAt = [&](std::size_t i) -> QORMathVector& {
+        return normals[face.GetOriginTriangle(GetPart(i).triangle)];
+      };
+      for (std::size_t i = range.begin; i < range.end; ++i) {
+        const auto& [a, b, c] = _surface._corners[_near[i]];
+        const auto& points = _surface._points;
+        normalAt(i) += (points[b] - points[a]) ^ (points[c] - points[a]);
+      }
+      for (std::size_t i = range.begin; i < range.end; ++i) {
+        const bool isTurned = GetPart(i).isTurned;
+        const QORMathVector direction = normalAt(i).Normalized();
+        _cut.directions.push_back(isTurned ? -direction : direction);
+        _cut.faces.push_back(2 * static_cast<int>(face.id) + isTurned);
+        if (isTurned)
+          std::swap(_cut.corners[i][1], _cut.corners[i][2]), std::swap(_vertices[i][1], _vertices[i][2]);
+      }
+    });
+  }
+
+  void DescribePoints() {
+    for (const int place : _places) _cut.points.push_back({_surface._points[place], {}, true, false});
+    for (std::size_t i = 0; i < _near.size(); ++i)
+      for (int k = 0; k < 3; ++k) {
+        const QORPolyOverlayFace& face = *GetPart(i).face;
+        CutSurface::Point& point = _cut.points[_cut.corners[i][k]];
+        point.mayGo = point.mayGo && GetPart(i).isCut;
+        point.isEnd = point.isEnd || IsOnBodyVertex(face, _vertices[i][k]);
+        const Poly::Exact::Point* const exact = face.exact ? face.exact->Find(_vertices[i][k]) : nullptr;
+        if (!exact || point.rounded != QORMathVector()) continue;
+        const Poly::Exact::IntervalCoordinates bounds = exact->GetIntervalCoordinates();
+        for (int axis = 0; axis < 3; ++axis) point.rounded[axis] = bounds[axis].lower != bounds[axis].upper;
+      }
+  }
+
+  /// Finds the points at which a border between two faces passes from one cell of an operand to another:
+  /// there an edge of the result ends.
+  void FindEndsOfEdges() {
+    struct Side {
+      int low, high;  ///< its ends
+      int face;
+      unsigned cell;
+      auto operator<=>(const Side&) const = default;
+    };
+    std::vector<Side> sides;
+    for (std::size_t i = 0; i < _near.size(); ++i)
+      for (int k = 0; k < 3; ++k) {
+        const QORPolyOverlayFace& face = *GetPart(i).face;
+        int a = _vertices[i][k], b = _vertices[i][(k + 1) % 3];
+        const auto [low, high] = std::minmax<int>(_cut.corners[i][k], _cut.corners[i][(k + 1) % 3]);
+        if (!_cut.points[low].mayGo && !_cut.points[high].mayGo) continue;
+        if (MayBeOnEdge(face, a) && MayBeOnEdge(face, b))
+          sides.push_back({low, high, _cut.faces[i], face.GetOwnerOfBar(a, b)->id});
+      }
+    std::ranges::sort(sides);
+    std::vector<std::tuple<int, int, unsigned>> cells;  // of a point, in a face
+    for (auto first = sides.begin(); first != sides.end();) {
+      const auto end = std::find_if(first, sides.end(), [&](const Side& side) {
+        return side.low != first->low || side.high != first->high;
+      });
+      if (first->face != end[-1].face)
+        for (; first != end; ++first)
+          for (const int point : {first->low, first->high})
+            cells.push_back({point, first->face, first->cell});
+      first = end;
+    }
+    std::ranges::sort(cells);
+    for (std::size_t i = 1; i < cells.size(); ++i) {
+      const auto& [point, face, cell] = cells[i];
+      const auto& [lastPoint, lastFace, lastCell] = cells[i - 1];
+      if (point == lastPoint && face == lastFace && cell != lastCell) _cut.points[point].isEnd = true;
+    }
+  }
+
+  /// Returns false if points at one position have gone to different ones, so that nobody could tell them
+  /// apart.
+  bool NoteTargets(const std::vector<int>& targets) {
+    std::vector<int> moved;
+    for (int i = 0; i < static_cast<int>(targets.size()); ++i)
+      if (targets[i] != i || _isShared[i]) moved.push_back(i);
+    const auto positionOf = [&](int i) { return _cut.points[i].position; };
+    std::ranges::sort(moved, [&](int i, int j) {
+      const int order = Poly::CompareLeftRight(positionOf(i), positionOf(j));
+      return order != 0 ? order < 0 : i < j;
+    });
+    for (std::size_t i = 1; i < moved.size(); ++i)
+      if (_places[moved[i]] == _places[moved[i - 1]] && targets[moved[i]] != targets[moved[i - 1]])
+        return false;
+    for (const int i : moved) _surface._targets.push_back({positionOf(i), _vertexAt[targets[i]]});
+    return true;
+  }
+
+  void NoteChanges(const std::vector<Corners>& before, const std::vector<int>& targets) {
+    std::vector<Place> places(_places.size());
+    ForEachFace([&](const QORPolyOverlayFace& face, Range range) {
+      for (std::size_t i = range.begin; i < range.end; ++i)
+        for (int k = 0; k < 3; ++k) places[before[i][k]] = {&face, _vertices[i][k]};
+      const auto vertexAt = [&](int point) {
+        QOR_ASSERT(places[point].face == &face);
+        return places[point].vertex;
+      };
+      Changes changes;
+      for (std::size_t i = range.begin; i < range.end; ++i) {
+        for (int k = 0; k < 3; ++k)
+          if (const int point = before[i][k], vertex = _vertices[i][k];
+              targets[point] != point && MayBeOnEdge(face, vertex))
+            changes.vertices.Insert(vertex, vertexAt(targets[point]));
+        const Corners& corners = _cut.corners[i];
+        if (corners == before[i]) continue;
+        Corners vertices = {};
+        if (!IsGone(corners))
+          for (int k = 0; k < 3; ++k) vertices[k] = vertexAt(corners[k]);
+        if (GetPart(i).isTurned) std::swap(vertices[1], vertices[2]);
+        changes.triangles.Insert(GetPart(i).triangle, vertices);
+        for (int k = 0; k < 3; ++k)
+          _surface._corners[_near[i]][k] = IsGone(corners) ? -1 : _places[corners[k]];
+        _surface._parts[_near[i]].isRounded = true;
+      }
+      if (!changes.triangles.IsEmpty()) _surface._changes.Insert(face.id, std::move(changes));
+    });
+  }
+
+  RoundedSurface& _surface;
+  std::vector<int> _near;          ///< their numbers among the parts of the surface
+  std::vector<Corners> _vertices;  ///< of these triangles, in their faces
+  CutSurface _cut;
+  // By point of `_cut`:
+  std::vector<int> _places;      ///< the point of the surface
+  std::vector<Place> _vertexAt;  ///< one of its vertices
+  std::vector<char> _isShared;   ///< whether others have the same position
+};
+
+void RoundedSurface::Simplify(Poly::ThreadMode mode) {
+  Weld(mode);
+  Simplification(*this).Run(mode);
+}
+
+}  // namespace PolyOverlay
