@@ -82,15 +82,27 @@ class PolyQuickRay {
   template <class Hit>
   void Descend(const Hit& hit) const {
     if (!MayHit()) return;
-    // Nodes are taken in the order in which they were found. A step has to wait until the one before it has
-    // written down what it found; so each takes two nodes if there are two, on which the processor works at
-    // the same time. Where the ray meets very many, the latest are taken first, which leaves no more than six
-    // behind on each level.
-    constexpr int MostWaiting = 256, MostNew = 2 * Width, MostFound = 32;
-    int waiting[MostWaiting + (MostNew - 2) * PolyRayTree::MostLevels + MostNew], found[MostFound];
+    // Nodes are taken in the order in which they were found, so that the processor works on some of them at
+    // the same time. Where the ray meets very many, the latest are taken first, which leaves no more than
+    // seven behind on each level.
+    constexpr int MostWaiting = 256, MostFound = 32;
+    int waiting[MostWaiting + (Width - 1) * PolyRayTree::MostLevels + Width], found[MostFound + Width];
     int first = 0, last = 1, nbFound = 0;  // of the nodes that wait, and of the leaves
     waiting[0] = 0;
-    const auto add = [&](const PolyRayTree::Node& node, unsigned met) {
+    const auto testLeaves = [&] {
+      for (const int leaf : std::span(found, nbFound)) {
+        const char* const group = reinterpret_cast<const char*>(&_tree.GetGroup(leaf));
+        for (std::size_t i = 0; i < sizeof(PolyRayTree::Group); i += 64) __builtin_prefetch(group + i);
+      }
+      for (const int leaf : std::span(found, nbFound))
+        if (const unsigned met = FindTriangles(_tree.GetGroup(leaf))) hit(_tree.GetGroup(leaf), met);
+      nbFound = 0;
+    };
+    const PolyRayTree::Node* const nodes = _tree.GetNodes().data();
+    while (first < last) {
+      const PolyRayTree::Node& node = nodes[last < MostWaiting ? waiting[first++] : waiting[--last]];
+      float starts[Width];
+      const unsigned met = FindChildren(node, Spread(HUGE_VALF), starts);
       const auto addChild = [&](int k) {
         const int child = node.children[k], isMet = met >> k & 1, isLeaf = child < 0;
         waiting[last] = child;
@@ -99,30 +111,8 @@ class PolyQuickRay {
         nbFound += isMet & isLeaf;
       };
       addChild(0), addChild(1), addChild(2), addChild(3);  // written out, since a loop would take longer
-    };
-    const auto testLeaves = [&] {
-      for (const int leaf : std::span(found, nbFound)) {
-        const char* const group = reinterpret_cast<const char*>(&_tree.GetGroup(leaf / 2));
-        for (std::size_t i = 0; i < sizeof(PolyRayTree::Group); i += 64) __builtin_prefetch(group + i);
-      }
-      for (const int leaf : std::span(found, nbFound))
-        for (int i = leaf / 2; i <= leaf / 2 + leaf % 2; ++i)
-          if (const unsigned met = FindTriangles(_tree.GetGroup(i))) hit(_tree.GetGroup(i), met);
-      nbFound = 0;
-    };
-    const PolyRayTree::Node* const nodes = _tree.GetNodes().data();
-    while (first < last) {
-      const int isPair = last - first > 1;
-      const int* next = &waiting[first];
-      if (last < MostWaiting)
-        first += 1 + isPair;
-      else
-        last -= 1 + isPair, next = &waiting[last];
-      const PolyRayTree::Node &one = nodes[next[0]], &other = nodes[next[isPair]];
-      const unsigned metByOne = FindChildren(one), metByOther = FindChildren(other) & -isPair;
-      add(one, metByOne);
-      add(other, metByOther);
-      if (nbFound > MostFound - MostNew) testLeaves();
+      addChild(4), addChild(5), addChild(6), addChild(7);
+      if (nbFound >= MostFound) testLeaves();
     }
     testLeaves();
   }
@@ -142,33 +132,26 @@ class PolyQuickRay {
     for (int next = 0;;) {
       while (next >= 0) {
         const PolyRayTree::Node& node = _tree.GetNodes()[next];
-        Floats from;
-        unsigned met = FindChildren(node, to, from);
-        if (met == 0) break;
         float starts[Width];
-        std::memcpy(starts, &from, sizeof(starts));
+        unsigned met = FindChildren(node, to, starts);
+        if (met == 0) break;
         const auto takeChild = [&] {
           const int k = std::countr_zero(met);
           met &= met - 1;
           return Waiting{node.children[k], starts[k]};
         };
         Waiting nearest = takeChild();
-        const int first = nbWaiting;
         while (met != 0) {
-          Waiting other = takeChild();
+          const Waiting other = takeChild();
           const bool isNearer = other.from < nearest.from;
-          const Waiting farther = isNearer ? nearest : other;
+          waiting[nbWaiting++] = isNearer ? nearest : other;
           nearest = isNearer ? other : nearest;
-          int place = nbWaiting++;
-          for (; place > first && waiting[place - 1].from < farther.from; --place)
-            waiting[place] = waiting[place - 1];
-          waiting[place] = farther;
         }
         next = nearest.child;
       }
       if (next < 0)
-        for (int i = ~next / 2; i <= ~next / 2 + ~next % 2; ++i)
-          if (const unsigned met = FindTriangles(_tree.GetGroup(i))) to = GetEnd(hit(_tree.GetGroup(i), met));
+        if (const unsigned met = FindTriangles(_tree.GetGroup(~next)))
+          to = GetEnd(hit(_tree.GetGroup(~next), met));
       do {
         if (nbWaiting == 0) return;
         --nbWaiting;
@@ -179,8 +162,10 @@ class PolyQuickRay {
 
  private:
   static constexpr int Width = PolyRayTree::Width;
-  using Floats = float __attribute__((vector_size(Width * sizeof(float))));
-  using Ints = int __attribute__((vector_size(Width * sizeof(int))));
+  static constexpr int Lanes = 4;  ///< so many numbers fit the registers of all machines
+  static_assert(Width == 2 * Lanes);
+  using Floats = float __attribute__((vector_size(Lanes * sizeof(float))));
+  using Ints = int __attribute__((vector_size(Lanes * sizeof(int))));
 
   static Floats Spread(float value) { return Floats{value, value, value, value}; }
   static Floats Fill(double value) { return Spread(static_cast<float>(value)); }
@@ -212,20 +197,23 @@ class PolyQuickRay {
 
   // What follows is written out for each axis and corner, too.
 
-  /// One bit for each child on the way.
-  [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node) const {
-    Floats from;
-    return FindChildren(node, Spread(HUGE_VALF), from);
-  }
-  /// The same for a ray that ends; tells where it comes into their boxes, too.
+  /// One bit for each child on the way of a ray that ends there. Tells where it comes into their boxes, too.
   [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node, Floats end,
-                                               Floats& from) const {
+                                               float (&starts)[Width]) const {
+    Floats from[2];
+    const unsigned met = FindBoxes(node, 0, end, from[0]) | FindBoxes(node, Lanes, end, from[1]) << Lanes;
+    std::memcpy(starts, from, sizeof(starts));
+    return met;
+  }
+  /// The same for the half of the children that begins with `first`.
+  [[gnu::always_inline]] unsigned FindBoxes(const PolyRayTree::Node& node, int first, Floats end,
+                                            Floats& from) const {
     struct Slab {
       Floats enter, leave;
     };
     const auto cross = [&](int axis) -> Slab {
-      const Floats low = (Read(node.sides[0][axis]) - _fromLow[axis]) * _perStep[axis];
-      const Floats high = (Read(node.sides[1][axis]) - _fromHigh[axis]) * _perStep[axis];
+      const Floats low = (Read(node.sides[0][axis] + first) - _fromLow[axis]) * _perStep[axis];
+      const Floats high = (Read(node.sides[1][axis] + first) - _fromHigh[axis]) * _perStep[axis];
       return {Min(low, high), Max(low, high)};
     };
     const Slab x = cross(0), y = cross(1), z = cross(2);
@@ -237,13 +225,17 @@ class PolyQuickRay {
   /// One bit for each triangle of the group that the whole line may meet. As the intersector does, it looks
   /// along the ray: the line meets a triangle if it passes its three sides on the same hand.
   [[gnu::always_inline]] unsigned FindTriangles(const PolyRayTree::Group& group) const {
+    return FindTriangles(group, 0) | FindTriangles(group, Lanes) << Lanes;
+  }
+  /// The same for the half of the triangles that begins with `first`.
+  [[gnu::always_inline]] unsigned FindTriangles(const PolyRayTree::Group& group, int first) const {
     struct Seen {
       Floats x, y;
       Floats GetSize() const { return Abs(x) + Abs(y); }
       Floats operator^(const Seen& other) const { return x * other.y - other.x * y; }
     };
     const auto see = [&](int k) -> Seen {
-      const float* const corners = group.corners[k][0];
+      const float* const corners = group.corners[k][0] + first;
       const Floats along = Read(corners + _places[2]) - _origin[2];
       return {Read(corners + _places[0]) - _origin[0] - _shear[0] * along,
               Read(corners + _places[1]) - _origin[1] - _shear[1] * along};
@@ -260,7 +252,7 @@ class PolyQuickRay {
 
   double _start, _perLength;  ///< positions here of the ray's origin, and for each length of its direction
 
-  // All numbers four times over.
+  // All numbers as often as there are lanes.
   Floats _fromLow[3], _fromHigh[3];  ///< the origin, moved a little towards the inside of boxes
   Floats _perStep[3], _from;
   // By axis in another order, in which the ray runs most along the last one.

@@ -17,13 +17,12 @@ namespace Poly::Rays {
 /// It takes several times as long to build as the tree itself, so it pays for many rays only.
 class PolyRayTree {
  public:
-  static constexpr int Width = 4;  ///< so many boxes or triangles are tested at once
-  static constexpr int LeafSize = 2 * Width;
+  static constexpr int Width = 8;  ///< so many boxes or triangles are tested at once
   static constexpr int MostLevels = 64;
 
   struct alignas(64) Node {
     float sides[2][3][Width];  ///< lower and upper limits by axis; not numbers where there is no child
-    int children[Width];       ///< a node, or ~(2 * g) for the group g, or ~(2 * g + 1) for g and g + 1
+    int children[Width];       ///< a node, or ~g for the group g
   };
   /// Where there are fewer triangles, the other corners are not numbers, and no ray meets them.
   struct alignas(16) Group {

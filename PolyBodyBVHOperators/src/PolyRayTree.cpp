@@ -59,16 +59,16 @@ class PolyRayTree::Builder {
     Box box, centers;  ///< around the triangles, and around twice their centres
 
     std::size_t GetSize() const { return end - begin; }
-    bool IsLeaf() const { return GetSize() <= LeafSize; }
+    bool IsLeaf() const { return GetSize() <= Width; }
   };
 
   void ReadTriangles(const QORBVHTree& tree) {
     if (!tree.GetRoot()) return;
     const std::size_t nbItems = tree.GetItems(*tree.GetRoot()).size();
     Poly::ReserveLarge(_triangles, nbItems, Poly::CallingThread);
-    // Most groups are two thirds full.
-    Poly::ReserveLarge(_tree._groups, nbItems * 3 / (2 * Width), Poly::CallingThread);
-    Poly::ReserveLarge(_tree._nodes, nbItems / LeafSize, Poly::CallingThread);
+    // Most trees have 6.3 to 7.3 triangles to a group, and 20 to 25 to a node.
+    Poly::ReserveLarge(_tree._groups, nbItems / 6, Poly::CallingThread);
+    Poly::ReserveLarge(_tree._nodes, nbItems / 20, Poly::CallingThread);
     std::vector<Face>& faces = _tree._faces->list;
     QORMathBox around;
     for (int i = 0; i < tree.GetNbNodes(); ++i) {
@@ -211,19 +211,17 @@ class PolyRayTree::Builder {
   }
 
   int AddLeaf(const Range& range) {
-    const int first = static_cast<int>(_tree._groups.size());
-    for (std::size_t begin = range.begin; begin < range.end; begin += Width) {
-      Group& group = _tree._groups.emplace_back();
-      std::fill_n(group.corners[0][0], 3 * 3 * Width, std::numeric_limits<float>::quiet_NaN());
-      for (std::size_t i = begin; i < std::min(begin + Width, range.end); ++i) {
-        const auto corners = GetCorners(_triangles[i]);
-        for (int k = 0; k < 3; ++k)
-          for (int axis = 0; axis < 3; ++axis) group.corners[k][axis][i - begin] = corners[k][axis];
-        group.faces[i - begin] = _triangles[i].face;
-        group.numbers[i - begin] = _triangles[i].number;
-      }
+    Group& group = _tree._groups.emplace_back();
+    std::fill_n(group.corners[0][0], 3 * 3 * Width, std::numeric_limits<float>::quiet_NaN());
+    for (std::size_t i = 0; i < range.GetSize(); ++i) {
+      const Triangle& triangle = _triangles[range.begin + i];
+      const auto corners = GetCorners(triangle);
+      for (int k = 0; k < 3; ++k)
+        for (int axis = 0; axis < 3; ++axis) group.corners[k][axis][i] = corners[k][axis];
+      group.faces[i] = triangle.face;
+      group.numbers[i] = triangle.number;
     }
-    return ~(2 * first + (range.GetSize() > Width));
+    return ~static_cast<int>(_tree._groups.size() - 1);
   }
 
   PolyRayTree& _tree;

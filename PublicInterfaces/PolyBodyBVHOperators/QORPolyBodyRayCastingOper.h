@@ -16,7 +16,7 @@ class QORPolyBodyRayCastingObserverList;
 /// A ray starts at its origin; what lies closer to it than the resolution is not hit. Its direction may have
 /// any length but 0. The scene may change between two casts, not during one.
 ///
-/// Bodies that meet many rays get a second tree for them, which lives in the first one and takes about 80
+/// Bodies that meet many rays get a second tree for them, which lives in the first one and takes about 70
 /// bytes for each triangle.
 class QOR_EXPORT QORPolyBodyRayCastingOper {
  public:

@@ -313,6 +313,29 @@ TEST(RayCasting, TheNearestHitIsThatOfAllBodies) {
   }
 }
 
+/// In a scene of so many triangles, rays are not cast in the order in which they are given.
+TEST(RayCasting, EachRayGetsItsOwnHitsInALargeScene) {
+  QORBVHTreeSet scene;
+  const auto ball = MakeTree(test::Sphere({}, 1, 40));
+  for (int object = 0; object < 20; ++object) {
+    const QORMathTransformation position(QORMathVector(3 * object, 0, 0));
+    ASSERT_EQ(scene.AddTree(object, ball.get(), &position), S_OK);
+  }
+  test::Random random(6);
+  QORMathSetOfPoints origins;
+  QORMathSetOfVectors directions;
+  for (int ray = 0; ray < 1000; ++ray) {
+    origins.push_back({3.0 * test::UniformInt(random, 0, 19), test::Uniform(random, -2, 2), -5});
+    directions.push_back({0, 0, 1});
+  }
+  QORPolyBodyRayCastingIntersections hits;
+  ASSERT_EQ(QORPolyBodyRayCastingOper(scene, 4).CastMultipleRays(origins, directions, hits), S_OK);
+  for (int ray = 0; ray < 1000; ++ray) {
+    const int object = std::abs(origins[ray].y) < 1 ? static_cast<int>(origins[ray].x / 3) : -1;
+    ASSERT_EQ(hits.Get(ray) ? hits.Get(ray)->GetBodyId() : -1, object);
+  }
+}
+
 /// A radius only widens the search, here to all 5,000 leaves of the tree: far more than wait at once
 /// otherwise.
 // In single precision, their quotients and products overflow.
