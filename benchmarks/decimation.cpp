@@ -5,6 +5,7 @@
 #include "Bodies.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyStitcher.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -12,13 +13,13 @@ void Decimate(benchmark::State& state) {
   test::Random random(1);
   const test::Soup soup = test::RandomPolyhedron(random, static_cast<int>(state.range(0)));
   const auto body = test::MakeBody(soup);
-  for (auto _ : state) {
+  RepeatOnKnownPart(state, [&] {
     QORPolyBodyJoinDecimateBuilder builder;
     builder.SetChordalDeviation(1, 1);
     builder.DoDecimateTargetPercentage(true, 0.1);
     builder.AddPolyBody(*body);
     if (!builder.Run()) state.SkipWithError("the operator failed");
-  }
+  });
   state.SetItemsProcessed(state.iterations() * soup.triangles.size());
 }
 
@@ -27,12 +28,12 @@ void Stitch(benchmark::State& state) {
   test::Soup soup = test::Exploded(test::Sphere({}, 100, static_cast<int>(state.range(0))));
   for (QORMathPoint& point : soup.points) point.x += test::Uniform(random, 0, 1e-3);
   const auto body = test::MakeBody(soup);
-  for (auto _ : state) {
+  RepeatOnKnownPart(state, [&] {
     QORPolyBodyStitcher stitcher;
     stitcher.SetStitchingTolerance(2e-3);
     stitcher.AddPolyBody(*body);
     if (!stitcher.Run()) state.SkipWithError("the operator failed");
-  }
+  });
   state.SetItemsProcessed(state.iterations() * soup.triangles.size());
 }
 

@@ -4,6 +4,7 @@
 
 #include "Bodies.h"
 #include "QORPolyBodyFPOffset.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -13,8 +14,9 @@ void Offset(benchmark::State& state, const test::Soup& soup) {
   options.SetOffsetValue(static_cast<double>(std::abs(state.range(1))));
   options.SetDir(state.range(1) < 0 ? -1 : 1);
   options.SetMultiThread(state.range(2) != 0);
-  for (auto _ : state)
+  RepeatOnKnownPart(state, [&] {
     if (QORPolyBodyFPOffset(options).Run({body.get()}) != S_OK) state.SkipWithError("the operator failed");
+  });
   state.SetItemsProcessed(state.iterations() * soup.triangles.size());
 }
 

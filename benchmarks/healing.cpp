@@ -1,8 +1,9 @@
-// Healing of a large ball that a small one crosses and that has lost a few triangles.
+// Healing of a ball of 2 to 524 thousand triangles that a small one crosses and that has lost a few of them.
 #include <benchmark/benchmark.h>
 
 #include "Bodies.h"
 #include "QORPolyBodyHealingWithOverlay.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -18,19 +19,16 @@ void HealBalls(benchmark::State& state) {
   options.SetOverlayingTolerance(1e-3);
   options.SetFillTheHoles(true);
   options.SetBuildExternalHullVolumes(true);
-  for (auto _ : state) {
-    state.PauseTiming();
-    const auto body = test::MakeBody(soup);
-    state.ResumeTiming();
+  const auto body = test::MakeBody(soup);
+  RepeatOnKnownPart(state, [&] {
     QORPolyBodyHealingWithOverlay healing(&options);
-    if (FAILED(healing.Run(*body, nullptr, 0)) || !healing.GetResult(nullptr))
-      return state.SkipWithError("refused");
-  }
+    if (FAILED(healing.Run(*body, nullptr, 0)) || !healing.GetResult(nullptr)) state.SkipWithError("refused");
+  });
   state.counters["in"] = static_cast<double>(soup.triangles.size());
 }
 BENCHMARK(HealBalls)
     ->ArgNames({"n", "mode"})
-    ->ArgsProduct({{64, 256}, {0, 1, 2}})
+    ->ArgsProduct({{16, 64, 128, 256}, {0, 1, 2}})
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 

@@ -1,10 +1,11 @@
-// Offsets along normals and sweeps of balls of 33 thousand to a million triangles, on one thread.
+// Offsets along normals and sweeps of balls of 2 thousand to a million triangles, on one thread.
 #include <benchmark/benchmark.h>
 
 #include "Bodies.h"
 #include "QORPolyBodyOffsetOper.h"
 #include "QORPolyBodyOffsetOperator.h"
 #include "QORPolyBodySweptVolumeOper.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -12,8 +13,9 @@ template <class Run>
 void OnBall(benchmark::State& state, const Run& run) {
   const test::Soup ball = test::Sphere({}, 100, static_cast<int>(state.range(0)));
   const auto body = test::MakeBody(ball);
-  for (auto _ : state)
+  RepeatOnKnownPart(state, [&] {
     if (run(*body) != S_OK) state.SkipWithError("the operator failed");
+  });
   state.SetItemsProcessed(state.iterations() * ball.triangles.size());
 }
 
@@ -45,7 +47,7 @@ void Sweep(benchmark::State& state) {
 }
 
 void Sizes(benchmark::internal::Benchmark* benchmark) {
-  benchmark->Arg(64)->Arg(128)->Arg(354)->Unit(benchmark::kMillisecond);
+  benchmark->Arg(16)->Arg(64)->Arg(128)->Arg(354)->Unit(benchmark::kMillisecond);
 }
 
 BENCHMARK(OffsetMesh)->Apply(Sizes);

@@ -6,6 +6,7 @@
 #include "QORPolyBodySimplifiedParametrisationOperator.h"
 #include "QORPolyBodySmoothingOper.h"
 #include "QORPolyBodySubdivisionOper.h"
+#include "StepOnKnownPart.h"
 
 namespace {
 
@@ -13,8 +14,9 @@ template <class Run>
 void OnBall(benchmark::State& state, const Run& run) {
   const test::Soup ball = test::Sphere({}, 100, static_cast<int>(state.range(0)));
   const auto body = test::MakeBody(ball);
-  for (auto _ : state)
+  RepeatOnKnownPart(state, [&] {
     if (run(body.get()) != S_OK) state.SkipWithError("the operator failed");
+  });
   state.SetItemsProcessed(state.iterations() * ball.triangles.size());
 }
 
