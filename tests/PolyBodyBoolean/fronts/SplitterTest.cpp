@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "Bodies.h"
@@ -523,8 +524,14 @@ TEST(VolumesConvertor, GivesOneVolumeForEachInsideRegion) {
     EXPECT_EQ(convertor.Run(*converted, nullptr, again), S_FALSE);
     EXPECT_EQ(convertor.Run(*test::MakeSheet(test::Square(1)), nullptr, again), S_FALSE);
   }
-  EXPECT_FALSE(
-      QORPolyBodyWithVolumesConvertor().Run(*test::MakeBody(test::Reversed(Box({0, 0, 0}, {1, 1, 1})))));
+  const test::Soup box = Box({0, 0, 0}, {1, 1, 1});
+  EXPECT_FALSE(QORPolyBodyWithVolumesConvertor().Run(*test::MakeBody(test::Reversed(box))));
+
+  test::Soup doubled = box;
+  doubled.triangles.insert(doubled.triangles.end(), box.triangles.begin(), box.triangles.end());
+  std::vector<int> faces(doubled.triangles.size());
+  std::iota(faces.begin(), faces.end(), 0);
+  EXPECT_FALSE(QORPolyBodyWithVolumesConvertor().Run(*test::MakeBody(doubled, faces)));
 }
 
 }  // namespace

@@ -165,6 +165,7 @@ bool QORPolyOverlayWNPropagator::HasDoubledTriangle() const {
     for (std::size_t i = 0; i < onBar.size(); ++i)
       for (std::size_t j = 0; j < i; ++j)
         isDoubled |= onBar[i].face->operand == onBar[j].face->operand &&
+                     !(onBar[i].face->IsUntouched() && onBar[j].face->IsUntouched()) &&
                      getJump(onBar[i]) * getJump(onBar[j]) > 0 &&
                      ImplicitArePointsEqual3D(onBar[i].GetExactPosition(2), onBar[j].GetExactPosition(2));
   });
