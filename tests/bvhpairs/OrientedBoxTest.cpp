@@ -2,6 +2,7 @@
 
 #include "Bodies.h"
 #include "QORPolyBodyOrientedBoundingBox.h"
+#include "QORPolyOrientedBoundingBox.h"
 
 namespace {
 
@@ -32,6 +33,24 @@ TEST(OrientedBoundingBox, FitsTurnedBlocks) {
   const auto nothing = QORPolyBodyOrientedBoundingBox().Run(QORPolyBody::New());
   EXPECT_EQ(nothing.GetHRESULT(), S_FALSE);
   EXPECT_TRUE(nothing.IsEmpty());
+}
+
+/// A slanted block whose corners are doubled by the rounding of a file. Who follows the tiny sides between
+/// them to the end is still at it after half a minute.
+TEST(OrientedBoundingBox, DoesNotCreepAlongTinySides) {
+  constexpr double Rounding = 8e-9;
+  const QORMathVector moves[] = {{0, 0, 0}, {1, 1, 1}, {0, 1, 1}, {0, 0, 0},
+                                 {0, 0, 1}, {0, 0, 0}, {1, 1, 0}, {1, 0, 1}};
+  std::vector<QORMathPoint> points;
+  for (const double rounding : {0.0, Rounding})
+    for (int i = 0; i < 8; ++i) {
+      const QORMathVector p = QORMathVector(i & 1, i >> 1 & 1, i >> 2 & 1) + moves[i] * rounding;
+      points.emplace_back(p.x, 0.2 * p.x + p.y, 0.4 * p.x + 0.05 * p.y + p.z);
+    }
+  points.resize(200, {0.5, 0.5, 0.5});
+  const QORMathOBB box = QORPolyOrientedBoundingBox::Run(points);
+  for (const QORMathPoint& point : points) EXPECT_TRUE(box.IsContaining(point, 1e-9));
+  EXPECT_LT(GetVolume(box), 1 * 1.2 * 1.45);  // as the box along the coordinate axes has
 }
 
 }  // namespace

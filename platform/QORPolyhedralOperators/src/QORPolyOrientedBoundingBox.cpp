@@ -59,7 +59,10 @@ double GetArea(const QORMathOBB& box) {
 
 /// Turns the box about its own axes, each time to the best side of the outline, as long as it gets smaller.
 QORMathOBB Tighten(const Points& points, QORMathOBB best) {
-  for (double area = HUGE_VAL; GetArea(best) < area * (1 - 1e-9);) {
+  // A dozen rounds are usual. Along sides as short as the rounding of a file it would creep on for millions.
+  constexpr int MostRounds = 100;
+  double area = HUGE_VAL;
+  for (int round = 0; round < MostRounds && GetArea(best) < area * (1 - 1e-9); ++round) {
     area = GetArea(best);
     const QORMathOBB start = best;
     for (int axis = 0; axis < 3; ++axis)
