@@ -13,7 +13,7 @@ namespace PolyOverlay {
 /// One way to cut two bodies along each other. Whoever wants another way makes another value.
 struct BooleanAttempt {
   enum Way {
-    BetweenOperands,       ///< on exact points, along itself only an operand whose shells may cross
+    BetweenOperands,       ///< on exact points; along themselves only operands that meet themselves
     InOneRun,              ///< finds all contacts first, and cuts once
     InPasses,              ///< cuts in doubles, and looks again until nothing is left
     WithoutThinTriangles,  ///< in passes; triangles go that are much thinner than the tolerance

@@ -80,9 +80,11 @@ class QORPolyBodyOverlayBuilder {
 
   /// Why `Run` has failed.
   PolyOverlay::Refusal GetRefusal() const { return _refusal; }
-  /// A bit for each operand in which solids may overlap, as its shells were cut along each other, too. A
-  /// single shell that overlaps itself is another matter: only an attempt on exact points can cut it.
-  unsigned GetOverlappingOperands() const { return _overlappingOperands; }
+  /// Returns true if winding numbers tell in which places an operand overlaps itself: it was cut along itself
+  /// wherever it meets itself.
+  bool AreOverlapsKnown() const { return _areOverlapsKnown; }
+  /// Returns true if the overlay has lost vertices that the shape does not need, up to rounding.
+  bool IsSimplified() const { return _isSimplified; }
   /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
   bool HaveOperandsMet() const { return _haveOperandsMet; }
   /// Returns true if the tolerant passes have taken most of its volume from a solid.
@@ -118,7 +120,8 @@ class QORPolyBodyOverlayBuilder {
   QORPolyOverlayDebug* _debug;
   PolyOverlay::BooleanAttempt _attempt;
   PolyOverlay::Refusal _refusal = PolyOverlay::Refusal::None;
-  unsigned _overlappingOperands = 0;
+  bool _areOverlapsKnown = false;
+  bool _isSimplified = false;
   bool _haveOperandsMet = false;
   bool _hasCrushedSolid = false;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _closedWalls;  ///< for which the run has failed

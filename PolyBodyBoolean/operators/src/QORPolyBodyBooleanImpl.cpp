@@ -9,6 +9,7 @@
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayDebugLine.h"
 #include "PolyOverlayRelativeTransformation.h"
+#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlaySolidWalls.h"
 #include "PolyStoppableStep.h"
 #include "QORGetEnv.h"
@@ -247,8 +248,9 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
   Refusal refusal = Refusal::Numbers;  // if the operator does not come to the condition
 
   QORPolyOverlayBooleanOperator boolean(operation, observer);
-  boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints ? ~_builder->GetOverlappingOperands() : 0);
-  boolean.SetRefuseRoundedCrossings(attempt.isBeforeExactPoints && attempt.way == Attempt::BetweenOperands);
+  boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints && !_builder->AreOverlapsKnown());
+  const bool refusesCrossings = attempt.isBeforeExactPoints && attempt.way == Attempt::BetweenOperands;
+  boolean.SetRefuseRoundedCrossings(refusesCrossings);
   boolean.SetCondition([&] {
     // A subtraction is right without the walls that both operands have lost. A wall that a face has come
     // across is missing in an intersection and stays in a subtraction, or the other way round. In a union
@@ -265,6 +267,8 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
   if (canLeaveSlivers) boolean.SetLeastThickness(_options.GetOverlayingTolerance());
   const HRESULT code =
       boolean.BuildResult(*GetOverlay(), _builder->GetTransformation(), result, _debug.get());
+  if (SUCCEEDED(code) && result && refusesCrossings && !_builder->IsSimplified())
+    result->NoteSimpleShape(PolyOverlay::GetShapeNumber(*result));
   return FAILED(code) ? Refuse(code, refusal) : result ? S_OK : code;
 }
 

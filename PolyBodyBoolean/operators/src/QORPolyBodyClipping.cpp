@@ -5,7 +5,7 @@
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayOperandsBodyBuilder.h"
-#include "PolyOverlayShellBoxes.h"
+#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlaySolidWNFromSegments.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWNPatchPropagator.h"
@@ -184,7 +184,10 @@ class QORPolyBodyClipping::Impl {
     KeySet<Triangle> flat;
     HRESULT code = FindDegeneratedTriangles(overlay, flat);
     // Where an operand meets itself, or a triangle is flat, only cuts along itself tell what is inside.
-    if (isQuick && (!flat.IsEmpty() || !AreShellsPlainSolids(overlay))) return S_FALSE;
+    const auto isPlain = [&](const QORPolyOverlayOperand* operand) {
+      return AreShellsPlainSolids(*operand, overlay.GetThreadMode());
+    };
+    if (isQuick && !(flat.IsEmpty() && std::ranges::all_of(overlay.GetOperands(), isPlain))) return S_FALSE;
     for (const Triangle& triangle : flat) {
       SpreadOverTriangles(overlay.GetFace(triangle.cellId));
       SetTriangleSided(overlay.GetFace(triangle.cellId), triangle.triangle);

@@ -18,7 +18,7 @@
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayNarrowCracks.h"
 #include "PolyOverlayPassSteps.h"
-#include "PolyOverlayShellBoxes.h"
+#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlaySolidWalls.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
@@ -239,10 +239,11 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
   if (FAILED(code)) return Refuse(code, Refusal::Operands);
   if (IsTooCoarse(*_overlay, GetRounding())) return Refuse(_result = E_FAIL, Refusal::Volume);
   // The rules for curves do not know that a place can lie in two solids of one operand.
-  if (_attempt.way == BooleanAttempt::InOneRun && !FindTrianglesNearOtherShells(*_overlay).IsEmpty())
+  if (_attempt.way == BooleanAttempt::InOneRun)
     for (const int k : {0, 1})
-      if (_overlay->GetOperand(k)->dimensions == QORPolyOverlayOperand::Solids &&
-          DoSolidsOverlap(k == 0 ? first : second))
+      if (const QORPolyOverlayOperand& operand = *_overlay->GetOperand(k);
+          operand.dimensions == QORPolyOverlayOperand::Solids &&
+          !AreShellsPlainSolids(operand, _overlay->GetThreadMode()) && DoSolidsOverlap(*operand.body))
         return Refuse(_result = E_FAIL, Refusal::Numbers);
   _result = _options->DoIterativeConstruction() ? RunPasses() : RunOnce(postProcess);
   return FAILED(_result) && _refusal == Refusal::None ? Refuse(_result, Refusal::FirstCut) : _result;
@@ -257,7 +258,7 @@ bool QORPolyBodyOverlayBuilder::DoSolidsOverlap(const QORPolyBody& body) const {
   const auto nothing = QORPolyBody::New(true);
   if (FAILED(builder.RunExactConformity(body, nullptr, 0, *nothing, nullptr, 1))) return true;
   QORPolyOverlayWNPropagator numbers(*builder.GetOverlay(), nullptr);
-  numbers.RefuseOverlaps = ~0u;
+  numbers.RefuseOverlaps = true;
   return FAILED(numbers.Run());
 }
 
@@ -278,8 +279,8 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.SetProgressCallback(_progress.get());
   passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
   passes.doRemoveThinTriangles = _attempt.RemovesThinTriangles();
-  passes.doubtfulTriangles = FindTrianglesNearOtherShells(*_overlay);
-  _overlappingOperands = passes.doubtfulTriangles.IsEmpty() ? 0 : ~0u;
+  passes.doubtfulTriangles = FindSelfContacts(*_overlay);
+  _areOverlapsKnown = !passes.doubtfulTriangles.IsEmpty();
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   const HRESULT code = _options->DoTolerant() ? RunTolerantPasses(passes) : passes.Run(_debug);
   return FAILED(code) && passes.HasFinishedFirstPass() && _refusal == Refusal::None
@@ -354,18 +355,18 @@ HRESULT QORPolyBodyOverlayBuilder::CutExactly() {
   if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0) {
     QORPolyOverlayExactConformity conformity(*_overlay, debug);
     zul::SharedPtr<QORBVHTree> trees[2];
-    // The edges around a flat triangle lie on each other, and so have to be cut along each other. So have
-    // shells of one operand that may cross.
-    for (const auto& triangles : {flat, FindTrianglesNearOtherShells(*_overlay)})
-      for (const Triangle& triangle : triangles)
-        _overlappingOperands |= 1u << _overlay->GetCell(triangle.cellId)->operand->index;
-    const bool isBetween = _attempt.way == BooleanAttempt::BetweenOperands && _overlappingOperands == 0;
+    // The edges around a flat triangle lie on each other, and so have to be cut along each other.
+    const bool isBetween = _attempt.way == BooleanAttempt::BetweenOperands && flat.IsEmpty() &&
+                           FindSelfContacts(*_overlay).IsEmpty();
     code = isBetween ? conformity.Run(trees[0], trees[1]) : conformity.Run();
+    _areOverlapsKnown = true;
   }
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
   // The last attempt has to cope with operands that nobody can simplify safely.
-  if (SUCCEEDED(code) && _attempt.way == BooleanAttempt::BetweenOperands)
+  if (SUCCEEDED(code) && _attempt.way == BooleanAttempt::BetweenOperands) {
     code = RemoveNeedlessVertices(*_overlay, GetBoxScale(*_overlay));
+    _isSimplified = code == S_OK;
+  }
   if (FAILED(code)) return code;
   return mayGoOn(1) ? S_OK : E_ABORT;
 }

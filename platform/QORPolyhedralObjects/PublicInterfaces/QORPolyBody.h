@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
+
 #include "PolyBodyInternals.h"
 #include "QORPolyEdge.h"
 #include "QORPolyFace.h"
@@ -106,6 +109,12 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   QORPolyLayerList& GetLayers() { return _layers; }
   const QORPolyLayerList& GetLayers() const { return _layers; }
 
+  /// The last shape of this body that was proven to meet itself in corners and edges only, as a number made
+  /// of the positions of all triangles; 0: none. Whoever asks compares it with the present shape, so no edit
+  /// can make it untrue. Copies have it, too. Threads that read the body may note one.
+  std::uint64_t GetSimpleShape() const { return _simpleShape.load(std::memory_order_relaxed); }
+  void NoteSimpleShape(std::uint64_t number) const { _simpleShape.store(number, std::memory_order_relaxed); }
+
   /// Observers are not counted and are told in the order of their registration.
   HRESULT RegisterObserver(QORPolyBodyObserver* observer) { return _observers.Add(observer); }
   HRESULT UnregisterObserver(QORPolyBodyObserver* observer) { return _observers.Remove(observer); }
@@ -138,5 +147,6 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   std::vector<QORPolyVertex*> _vertices;
   zul::SharedPtr<QORPolyBodyNativeAttributes> _attributes;
   QORPolyLayerList _layers;
+  mutable std::atomic<std::uint64_t> _simpleShape = 0;
   QORPolyObserverList<QORPolyBodyObserver> _observers;
 };

@@ -35,6 +35,7 @@ class QORPolyBodyCopier::CellCopier {
         (_body.HasVolumeList() && !AddAll(_source.GetVolumes())))
       return false;
     if (keepsTags) _body._lastTag = _source._lastTag;
+    _body.NoteSimpleShape(_source.GetSimpleShape());
     if (_indices) RecordIndices();
     if (_observer) TellOrigins();
     checkpoint.Keep();

@@ -6,8 +6,12 @@
 #include "BooleanJudge.h"
 #include "Overlays.h"
 #include "PolyOverlayExportOperandBodies.h"
+#include "PolyOverlaySelfContacts.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyBooleanImpl.h"
+#include "QORPolyBodyCopier.h"
+#include "QORPolyBodyEdits.h"
 #include "QORPolySubMesh.h"
 #include "QORSoftwareConfiguration.h"
 #include "SeamedCylinder.h"
@@ -205,7 +209,8 @@ TEST(BooleanOperator, SolidsMayOverlapWithinAnOperand) {
     double volume;  // of both solids
   } cases[] = {{"nested", Box({3, 3, 3}, {7, 7, 7}), 1000},
                {"crossing", Box({5, 5, 5}, {15, 15, 15}), 1875},
-               {"crossing, with a common corner", Box({0, 0, 0}, {5, 5, 20}), 1250}};
+               {"crossing, with a common corner", Box({0, 0, 0}, {5, 5, 20}), 1250},
+               {"crossing, with a common edge", Box({0, 0, 0}, {5, 10, 20}), 1500}};
   constexpr double InFoot = 200, Tolerance = 1e-3;
   Random random(5);
   const QORMathTransformation tilts[] = {{}, RandomMotion(random)};
@@ -229,9 +234,9 @@ TEST(BooleanOperator, SolidsMayOverlapWithinAnOperand) {
         }
 }
 
-/// A single shell that overlaps itself is cut along itself even where the other operand's solids overlap.
-TEST(BooleanOperator, AToolMayOverlapItselfBesideSolidsThatOverlap) {
-  // A strip around a square tower, one wall longer than the way around it. It rises, so that its ends cross.
+/// A strip around a square tower, one wall longer than the way around it. It rises, so that its ends cross:
+/// the first wall and the fifth one are the same, but for half their height.
+Soup StripThatOverlapsItself() {
   const QORMathPoint2D inner[] = {{2, 2}, {-2, 2}, {-2, -2}, {2, -2}, {2, 2}, {-2, 2}};
   Soup strip;
   for (int i = 0; i < 6; ++i)
@@ -245,12 +250,49 @@ TEST(BooleanOperator, AToolMayOverlapItselfBesideSolidsThatOverlap) {
   }
   for (const std::array<int, 3>& end : {std::array{0, 1, 2}, {0, 2, 3}, {20, 22, 21}, {20, 23, 22}})
     strip.triangles.push_back(end);
-  // The first wall and the fifth one are the same, but for half their height.
-  const double wall = Volume(strip) / 5, volume = 4.5 * wall;
-  const Soup solids = Together({Box({5, 5, 0}, {7, 7, 2}), Box({6, 6, 1}, {8, 8, 3})});
-  const BodyPtr a = MakeBody(solids), b = MakeBody(strip);
-  BooleanRun run(Road::Operator, *a, *b);
-  EXPECT_NEAR(Volume(ToSoup(*run(Union))), 15 + volume, 1e-9);
+  return strip;
+}
+
+/// Neither a tool elsewhere nor the solids of another operand may hide it.
+TEST(BooleanOperator, AShellMayOverlapItself) {
+  const Soup strip = StripThatOverlapsItself();
+  const double volume = 4.5 * Volume(strip) / 5;
+  const BodyPtr body = MakeBody(strip), apart = MakeBody(Box({5, 5, 0}, {7, 7, 2})),
+                solids = MakeBody(Together({Box({5, 5, 0}, {7, 7, 2}), Box({6, 6, 1}, {8, 8, 3})}));
+  EXPECT_NEAR(Volume(ToSoup(*BooleanRun(Road::Operator, *solids, *body)(Union))), 15 + volume, 1e-9);
+  for (const bool isTolerant : {false, true}) {
+    QORPolyBodyBooleanOptions options;
+    options.SetDoTolerant(isTolerant);
+    if (isTolerant) options.SetOverlayingTolerance(1e-3);
+    EXPECT_NEAR(Volume(ToSoup(*BooleanRun(Road::Operator, *body, *apart, options)(Subtraction))), volume,
+                1e-9)
+        << isTolerant;
+  }
+}
+
+/// A body remembers that it does not meet itself. After an edit that is not true any more.
+TEST(BooleanOperator, SolidsMayBeMovedIntoEachOtherBetweenTwoBooleans) {
+  const BodyPtr body = MakeBody(Together({Box({0, 0, 0}, {10, 10, 10}), Box({20, 5, 5}, {30, 15, 15})})),
+                tool = MakeBody(Box({50, 50, 50}, {51, 51, 51}));
+  const auto subtract = [&](const QORPolyBody& from) {
+    return BooleanRun(Road::Operator, from, *tool)(Subtraction);
+  };
+  const BodyPtr result = subtract(*body);
+  EXPECT_EQ(Volume(ToSoup(*result)), 2000);
+  const BodyPtr copy = QORPolyBodyCopier(QORPolyBodyCopier::Shared).DoCopy(*body, nullptr);
+  for (const BodyPtr& known : {body, copy, result})
+    EXPECT_EQ(known->GetSimpleShape(), PolyOverlay::GetShapeNumber(*known));
+
+  for (const BodyPtr& known : {body, copy, result}) {
+    ASSERT_TRUE(SUCCEEDED(Poly::SubstituteWithEditableGeometry(*known)));
+    for (const QORPolyFace* const face : known->GetFaces())
+      for (const int vertex : QORIPolySurfaceVertexIterator(*face->GetMesh())) {
+        QORMathPoint position;
+        face->GetMesh()->GetVertexPosition(vertex, position);
+        if (position.x >= 20) face->GetMesh()->SetVertexPosition(vertex, position - QORMathVector(15, 0, 0));
+      }
+    EXPECT_NEAR(Volume(ToSoup(*subtract(*known))), 1875, 1e-9);
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Between, Road::Exact),

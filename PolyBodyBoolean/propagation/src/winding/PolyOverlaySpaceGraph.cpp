@@ -4,15 +4,6 @@
 
 namespace PolyOverlay {
 
-namespace {
-
-/// There are no bits for the operands from the 33rd on; the answer for these is that of `others`.
-bool HasBit(unsigned operands, int operand, bool others) {
-  return operand < 32 ? operands >> operand & 1 : others;
-}
-
-}  // namespace
-
 // ---- Numbers
 
 int Windings::Get(int operand) const {
@@ -38,10 +29,8 @@ void Windings::Add(const Windings& other, int sign) {
   for (const Item& item : other) Add(item.operand, sign * item.value);
 }
 
-bool Windings::HasOverlap(unsigned operands) const {
-  return std::ranges::any_of(_items, [=](const Item& item) {
-    return item.value != 1 && HasBit(operands, item.operand, operands != 0);
-  });
+bool Windings::HasOverlap() const {
+  return std::ranges::any_of(_items, [](const Item& item) { return item.value != 1; });
 }
 
 // ---- The graph
@@ -58,7 +47,7 @@ bool SpaceGraph::Contradict(const Windings& a, const Windings& b) const {
   Windings difference = a;
   difference.Add(b, -1);
   return std::ranges::any_of(difference, [&](const Windings::Item& item) {
-    return !HasBit(_toleratedOperands, item.operand, false);
+    return item.operand >= 32 || !(_toleratedOperands >> item.operand & 1);
   });
 }
 
@@ -72,9 +61,9 @@ void SpaceGraph::Step(const Crossing& crossing, Windings& numbers) const {
   if (crossing.enter != crossing.leave) numbers.Add(_jumps[crossing.enter / 2], crossing.enter % 2 ? -1 : 1);
 }
 
-bool SpaceGraph::HasOverlap(unsigned operands) const {
+bool SpaceGraph::HasOverlap() const {
   for (int side = 0; side < 2 * std::ssize(_jumps); ++side)
-    if (GetNumbers(side).HasOverlap(operands)) return true;
+    if (GetNumbers(side).HasOverlap()) return true;
   return false;
 }
 

@@ -1,0 +1,202 @@
+#include "PolyOverlaySelfContacts.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <functional>
+#include <vector>
+
+#include "PolyDisjointSets.h"
+#include "PolyIndexGraph.h"
+#include "PolyIndexLoops.h"
+#include "PolyMeshArrangementContact.h"
+#include "PolyMeshArrangementIntersectionSearch.h"
+#include "PolyMeshArrangementMeshAccess.h"
+#include "PolyMeshArrangementTree.h"
+#include "PolyWeldPoints.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathBox.h"
+#include "QORPolyBody.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+/// What the body of an operand remembers. On a grid the operand has another shape than its body.
+class KnownShape {
+ public:
+  explicit KnownShape(const QORPolyOverlayOperand& operand)
+      : _body(*operand.body),
+        _number(operand.overlay->GetOptions().DoGriddedArithmetic() ? 0 : GetShapeNumber(_body)) {}
+  bool IsSimple() const { return _number != 0 && _body.GetSimpleShape() == _number; }
+  void NoteSimple() const {
+    if (_number != 0) _body.NoteSimpleShape(_number);
+  }
+
+ private:
+  const QORPolyBody& _body;
+  std::uint64_t _number;
+};
+
+/// The triangles of an operand that have an area. Their corners are one where they lie at one place.
+struct Surface {
+  std::vector<Triangle> keys;
+  Poly::MeshArrangement::MeshAccess mesh;  ///< its triangles have the places of their keys
+
+  Surface(const QORPolyOverlayOperand& operand, Poly::ThreadMode mode) {
+    for (const QORPolyOverlayFace* face : operand.faces) {
+      const auto first = static_cast<int>(mesh.points.size()) - 1;  // vertices count from 1
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        auto& [a, b, c] = mesh.corners.emplace_back();
+        face->mesh->GetTriangle(triangle, a, b, c);
+        for (int* corner : {&a, &b, &c}) *corner += first;
+        keys.emplace_back(face, triangle);
+      }
+      for (int vertex = 1; vertex <= face->mesh->GetMaxVertexIndex(); ++vertex)
+        face->mesh->GetVertexPosition(vertex, mesh.points.emplace_back());
+    }
+    const std::vector<int> places = Poly::WeldPoints(mesh.points, mode);
+    for (auto& corners : mesh.corners)
+      for (int& corner : corners) corner = places[corner];
+    RemoveFlatTriangles(mode);
+  }
+
+  QORMathBox GetBox(int triangle) const {
+    return {mesh.Corner(triangle, 0), mesh.Corner(triangle, 1), mesh.Corner(triangle, 2)};
+  }
+
+  /// What the triangle encloses together with the first point.
+  double GetVolume(int triangle) const {
+    const QORMathPoint& origin = mesh.points[0];
+    return (mesh.Corner(triangle, 0) - origin) *
+           ((mesh.Corner(triangle, 1) - origin) ^ (mesh.Corner(triangle, 2) - origin)) / 6;
+  }
+
+  /// Searches only where the body does not remember that there are none.
+  std::vector<Poly::MeshArrangement::Contact> FindContacts(const KnownShape& shape,
+                                                           Poly::ThreadMode mode) const {
+    if (shape.IsSimple()) return {};
+    const Poly::MeshArrangement::TriangleTree tree(mesh, mode);
+    auto contacts = Poly::MeshArrangement::IntersectionSearch(mesh, tree, mode).Run();
+    if (contacts.empty()) shape.NoteSimple();
+    return contacts;
+  }
+
+  /// Tells for each triangle the first one of its shell, which hangs together by common sides.
+  std::vector<int> FindShells() const {
+    const auto nbPoints = static_cast<int>(mesh.points.size());
+    const auto trianglesAt =
+        Poly::IndexGraph::Build(mesh.Size(), nbPoints, [&](int triangle, const auto& name) {
+          for (const int corner : mesh.corners[triangle]) name(corner);
+        });
+    Poly::DisjointSets shells(mesh.Size());
+    struct Side {
+      int low = -1, triangle;
+    };
+    std::vector<Side> sides(mesh.points.size());  // by their higher end, the last one that was seen
+    for (int low = 0; low < nbPoints; ++low)
+      for (const int triangle : trianglesAt[low])
+        for (const int high : mesh.corners[triangle]) {
+          if (high <= low) continue;
+          if (sides[high].low == low) shells.Unite(sides[high].triangle, triangle);
+          sides[high] = {low, triangle};
+        }
+    return shells.FindAll();
+  }
+
+ private:
+  void RemoveFlatTriangles(Poly::ThreadMode mode) {
+    const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+    const std::vector<int> kept = Poly::Select(keys.size(), mode, [&](int t) {
+      return !arithmetic.AreColinear(mesh.Corner(t, 0), mesh.Corner(t, 1), mesh.Corner(t, 2));
+    });
+    if (kept.size() == keys.size()) return;
+    for (std::size_t i = 0; i < kept.size(); ++i) {
+      keys[i] = keys[kept[i]];
+      mesh.corners[i] = mesh.corners[kept[i]];
+    }
+    keys.resize(kept.size());
+    mesh.corners.resize(kept.size());
+  }
+};
+
+/// Returns true if the box of one shell lies in that of another one.
+bool MayShellsBeNested(const Surface& surface, const std::vector<int>& shellOf) {
+  std::vector<QORMathBox> boxes(shellOf.size());
+  for (int triangle = 0; triangle < surface.mesh.Size(); ++triangle)
+    boxes[shellOf[triangle]].AddInside(surface.GetBox(triangle));
+  std::vector<int> shells;
+  QORMathBox all;
+  for (int shell = 0; shell < std::ssize(boxes); ++shell)
+    if (shellOf[shell] == shell) {
+      shells.push_back(shell);
+      all.AddInside(boxes[shell]);
+    }
+
+  int axis = 0;
+  for (const int other : {1, 2})
+    if (all.GetDiagonal()[other] > all.GetDiagonal()[axis]) axis = other;
+  std::ranges::sort(shells, {}, [&](int shell) { return boxes[shell].GetLow()[axis]; });
+  const auto isIn = [&](int shell, int other) {
+    return boxes[other].IsContaining(boxes[shell].GetLow()) &&
+           boxes[other].IsContaining(boxes[shell].GetHigh());
+  };
+  for (auto shell = shells.begin(); shell != shells.end(); ++shell)
+    for (auto next = shell + 1;
+         next != shells.end() && boxes[*next].GetLow()[axis] <= boxes[*shell].GetHigh()[axis]; ++next)
+      if (isIn(*next, *shell) || isIn(*shell, *next)) return true;
+  return false;
+}
+
+}  // namespace
+
+std::uint64_t GetShapeNumber(const QORPolyBody& body) {
+  // Each step maps different numbers to different ones, whichever of its two operands they are.
+  const auto add = [](std::uint64_t& number, std::uint64_t next) {
+    number = (number ^ next) * 0x9E3779B97F4A7C15u;
+    number ^= number >> 32;
+  };
+  std::uint64_t ofAxes[3] = {};
+  QORMathPoint corners[3];
+  for (const QORPolyFace* face : body.GetFaces())
+    if (const QORIPolyMesh* const mesh = face->GetMesh())
+      for (const int triangle : QORIPolyMeshTriangleIterator(*mesh)) {
+        mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+        for (const QORMathPoint& corner : corners)
+          for (const int axis : {0, 1, 2}) add(ofAxes[axis], std::bit_cast<std::uint64_t>(corner[axis]));
+      }
+  std::uint64_t number = 1;
+  for (const std::uint64_t ofAxis : ofAxes) add(number, ofAxis);
+  return number;
+}
+
+KeySet<Triangle> FindSelfContacts(const QORPolyBodyOverlay& overlay) {
+  KeySet<Triangle> found;
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    const KnownShape shape(*operand);
+    if (shape.IsSimple()) continue;
+    const Surface surface(*operand, overlay.GetThreadMode());
+    for (const auto& contact : surface.FindContacts(shape, overlay.GetThreadMode()))
+      for (const int triangle : {contact.first, contact.second}) found.Insert(surface.keys[triangle]);
+  }
+  return found;
+}
+
+bool AreShellsPlainSolids(const QORPolyOverlayOperand& operand, Poly::ThreadMode mode) {
+  const Surface surface(operand, mode);
+  const std::vector<int> shellOf = surface.FindShells();
+  std::vector<double> volumes(shellOf.size());
+  for (int triangle = 0; triangle < surface.mesh.Size(); ++triangle)
+    volumes[shellOf[triangle]] += surface.GetVolume(triangle);
+  if (std::ranges::any_of(volumes, [](double volume) { return volume < 0; })) return false;
+  const bool isOneShell = std::ranges::adjacent_find(shellOf, std::not_equal_to()) == shellOf.end();
+  return (isOneShell || !MayShellsBeNested(surface, shellOf)) &&
+         surface.FindContacts(KnownShape(operand), mode).empty();
+}
+
+}  // namespace PolyOverlay
