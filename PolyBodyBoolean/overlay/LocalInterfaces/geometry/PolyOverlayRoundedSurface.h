@@ -51,7 +51,8 @@ class RoundedSurface {
   struct Part {
     const QORPolyOverlayFace* face;
     int triangle;
-    bool isTurned, isCut, isRounded;
+    bool isTurned, isCut;
+    bool isUnproven;  ///< it has a rounded corner, or was changed
   };
   using Corners = std::array<int, 3>;
 

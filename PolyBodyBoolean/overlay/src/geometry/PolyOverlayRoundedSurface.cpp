@@ -22,12 +22,12 @@ void RoundedSurface::Add(const QORPolyOverlayFace& face, int triangle, bool isTu
   if (FAILED(face.mesh->GetTriangle(triangle, vertices)) ||
       FAILED(face.mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2])))
     return;
-  const bool isRounded =
+  const bool isUnproven =
       face.exact && std::ranges::any_of(vertices, [&](int vertex) { return face.exact->Find(vertex); });
   const bool isCut = face.GetOriginTriangle(triangle) != triangle;
-  _parts.push_back({&face, triangle, isTurned, isCut, isRounded});
+  _parts.push_back({&face, triangle, isTurned, isCut, isUnproven});
   _points.insert(_points.end(), corners, corners + 3);
-  if (isRounded || isCut) _box.AddInside(QORMathBox(corners[0], corners[1], corners[2]));
+  if (isUnproven || isCut) _box.AddInside(QORMathBox(corners[0], corners[1], corners[2]));
 }
 
 void RoundedSurface::Weld(Poly::ThreadMode mode) {
@@ -35,7 +35,7 @@ void RoundedSurface::Weld(Poly::ThreadMode mode) {
   std::size_t count = 0;
   for (std::size_t i = 0; i < _parts.size(); ++i) {
     const QORMathPoint* const corners = &_points[3 * i];
-    if (!_parts[i].isRounded && !_parts[i].isCut &&
+    if (!_parts[i].isUnproven && !_parts[i].isCut &&
         !_box.IsIntersecting(QORMathBox(corners[0], corners[1], corners[2]), 0))
       continue;
     _parts[count] = _parts[i];
@@ -55,8 +55,8 @@ bool RoundedSurface::DoesCrossItself(Poly::ThreadMode mode) {
   for (std::size_t i = 0; i < _parts.size(); ++i) {
     if (_corners[i][0] < 0) continue;
     mesh.corners.push_back(_corners[i]);
-    mesh.origins.push_back(_parts[i].isRounded ? MeshAccess::FirstMesh | MeshAccess::Unproven
-                                               : MeshAccess::FirstMesh);
+    mesh.origins.push_back(_parts[i].isUnproven ? MeshAccess::FirstMesh | MeshAccess::Unproven
+                                                : MeshAccess::FirstMesh);
   }
   try {
     for (int t = 0; t < mesh.Size(); ++t)

@@ -242,7 +242,7 @@ class RoundedSurface::Simplification {
         changes.triangles.Insert(GetPart(i).triangle, vertices);
         for (int k = 0; k < 3; ++k)
           _surface._corners[_near[i]][k] = IsGone(corners) ? -1 : _places[corners[k]];
-        _surface._parts[_near[i]].isRounded = true;
+        _surface._parts[_near[i]].isUnproven = true;
       }
       if (!changes.triangles.IsEmpty()) _surface._changes.Insert(face.id, std::move(changes));
     });
