@@ -12,8 +12,7 @@ namespace Poly::Rays {
 /// A ray on its way through a PolyRayTree, in single precision. It finds all triangles that a
 /// QORPolyRayTriangleIntersector finds hit, and a few more that the ray passes by a hair.
 ///
-/// What a ray meets is hard to guess for the processor. So little here branches on it: whatever was tested is
-/// written to the place that it would have, which the next one takes if the ray does not meet it.
+/// What a ray meets is hard to guess for the processor, so little here branches on it.
 class PolyQuickRay {
  public:
   /// The ray is given in the frame of the body, and starts at `from` lengths of its direction.
@@ -101,17 +100,16 @@ class PolyQuickRay {
     const PolyRayTree::Node* const nodes = _tree.GetNodes().data();
     while (first < last) {
       const PolyRayTree::Node& node = nodes[last < MostWaiting ? waiting[first++] : waiting[--last]];
-      float starts[Width];
-      const unsigned met = FindChildren(node, Spread(HUGE_VALF), starts);
-      const auto addChild = [&](int k) {
-        const int child = node.children[k], isMet = met >> k & 1, isLeaf = child < 0;
+      Floats from[2];
+      unsigned met = FindChildren(node, Spread(HUGE_VALF), from);
+      for (; met != 0; met &= met - 1) {
+        // Both lists get the child, and one of them keeps it.
+        const int child = node.children[std::countr_zero(met)], isLeaf = child < 0;
         waiting[last] = child;
-        last += isMet & ~isLeaf;
+        last += !isLeaf;
         found[nbFound] = ~child;
-        nbFound += isMet & isLeaf;
-      };
-      addChild(0), addChild(1), addChild(2), addChild(3);  // written out, since a loop would take longer
-      addChild(4), addChild(5), addChild(6), addChild(7);
+        nbFound += isLeaf;
+      }
       if (nbFound >= MostFound) testLeaves();
     }
     testLeaves();
@@ -132,9 +130,11 @@ class PolyQuickRay {
     for (int next = 0;;) {
       while (next >= 0) {
         const PolyRayTree::Node& node = _tree.GetNodes()[next];
-        float starts[Width];
-        unsigned met = FindChildren(node, to, starts);
+        Floats from[2];
+        unsigned met = FindChildren(node, to, from);
         if (met == 0) break;
+        float starts[Width];
+        std::memcpy(starts, from, sizeof(starts));
         const auto takeChild = [&] {
           const int k = std::countr_zero(met);
           met &= met - 1;
@@ -199,11 +199,8 @@ class PolyQuickRay {
 
   /// One bit for each child on the way of a ray that ends there. Tells where it comes into their boxes, too.
   [[gnu::always_inline]] unsigned FindChildren(const PolyRayTree::Node& node, Floats end,
-                                               float (&starts)[Width]) const {
-    Floats from[2];
-    const unsigned met = FindBoxes(node, 0, end, from[0]) | FindBoxes(node, Lanes, end, from[1]) << Lanes;
-    std::memcpy(starts, from, sizeof(starts));
-    return met;
+                                               Floats (&from)[2]) const {
+    return FindBoxes(node, 0, end, from[0]) | FindBoxes(node, Lanes, end, from[1]) << Lanes;
   }
   /// The same for the half of the children that begins with `first`.
   [[gnu::always_inline]] unsigned FindBoxes(const PolyRayTree::Node& node, int first, Floats end,
