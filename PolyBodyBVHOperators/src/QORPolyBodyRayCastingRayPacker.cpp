@@ -44,8 +44,7 @@ QORPolyBodyRayCastingRayPacker::QORPolyBodyRayCastingRayPacker(std::span<const Q
                                                                Poly::ThreadMode mode)
     : _packSize(largestPackSize > 0 ? largestPackSize : 256),
       _rays(std::min(origins.size(), directions.size())) {
-  // The sort takes as long as it saves until the last of the caches is full.
-  constexpr std::size_t BytesPerTriangle = 200, BytesOfCaches = 32 << 20;
+  constexpr std::size_t BytesPerTriangle = 200, BytesOfCaches = 1 << 20;
   if (GetNbPacks() < 2 || nbTriangles * BytesPerTriangle < BytesOfCaches) {
     std::iota(_rays.begin(), _rays.end(), 0);
     return;
