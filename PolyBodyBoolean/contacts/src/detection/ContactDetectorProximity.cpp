@@ -2,7 +2,11 @@
 //
 // Whether two features count as close, and where, is decided on exact numbers. Those are dear, so each test
 // is preceded by one in doubles, which looks along one direction for a gap that is clearly too wide.
+//
+// Most pairs are neighbours: one or two corners of each are known to be at the same places, and nothing else
+// is close. Gaps along a few axes prove that for the whole pair.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <span>
@@ -44,6 +48,54 @@ bool AreApartAlong(const QORMathVector& axis, Points first, Points second, doubl
   return gap > 0 && gap * gap > reach * reach * axis.SquareNorm();
 }
 
+/// The corners of two elements, seen along an axis of any length.
+class AxisView {
+ public:
+  AxisView() = default;
+  AxisView(const QORMathVector& axis, const Points corners[2], double reach)
+      : _squareReach(reach * reach * axis.SquareNorm()) {
+    for (const int s : {0, 1})
+      for (std::size_t k = 0; k < corners[s].size(); ++k)
+        _shadows[s][k] = (corners[s][k] - corners[0][0]) * axis;
+  }
+
+  /// Returns true if the corners of the first element whose bits are set, and all between them, are further
+  /// than the reach from those of the second one.
+  bool AreApart(int first, int second) const {
+    constexpr double Far = std::numeric_limits<double>::max();
+    double low[2] = {Far, Far}, high[2] = {-Far, -Far};
+    for (const int s : {0, 1})
+      for (int k = 0; k < 3; ++k) {
+        if (!((s == 0 ? first : second) >> k & 1)) continue;
+        low[s] = std::min(low[s], _shadows[s][k]);
+        high[s] = std::max(high[s], _shadows[s][k]);
+      }
+    const double gap = std::max(low[1] - high[0], low[0] - high[1]);
+    return gap > 0 && gap * gap > _squareReach;
+  }
+
+ private:
+  double _shadows[2][3] = {}, _squareReach = 0;
+};
+
+/// Returns true if two elements are clearly out of reach of each other but for features that meet in common
+/// corners. Of each common corner, any other two features lack the copy of the first or of the second
+/// element: for each such choice, one view must tell what is left apart. `all` has a bit for each corner.
+bool AreApartBesides(std::span<const PolyOverlay::ContactPointRecord> commonCorners, const int (&all)[2],
+                     std::span<const AxisView> views) {
+  const unsigned nbChoices = 1u << commonCorners.size();
+  for (unsigned choice = 0; choice < nbChoices; ++choice) {
+    int left[2] = {all[0], all[1]};
+    for (std::size_t i = 0; i < commonCorners.size(); ++i) {
+      const int s = choice >> i & 1;
+      left[s] &= ~(1 << commonCorners[i].place.GetNumber(s));
+    }
+    const auto separates = [&](const AxisView& view) { return view.AreApart(left[0], left[1]); };
+    if (left[0] && left[1] && std::none_of(views.begin(), views.end(), separates)) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 /// An edge from its greater end to its smaller one, so that both triangles beside it compute the same
@@ -75,20 +127,28 @@ void QORPolyOverlayContactDetector::FindNearFeatures() {
       squareExtent = std::max(squareExtent, corner.SquareDistanceTo(corners[0][0]));
   _reach = _tolerance + RoundingShare * (_tolerance + std::sqrt(squareExtent));
 
+  const int all[2] = {(1 << corners[0].size()) - 1, (1 << corners[1].size()) - 1};
+  std::array<AxisView, 8> views;
+  std::size_t nbViews = 0;
+  const auto areApartAlong = [&](const QORMathVector& axis) {
+    return (views[nbViews++] = {axis, corners, _reach}).AreApart(all[0], all[1]);
+  };
   for (const int s : {1, 0}) {
     if (corners[s].size() < 3) continue;
     _normals[s] = (corners[s][1] - corners[s][0]) ^ (corners[s][2] - corners[s][0]);
-    if (AreApartAlong(_normals[s], corners[0], corners[1], _reach)) return;
+    if (areApartAlong(_normals[s])) return;
     for (int k = 0; k < 3; ++k)
-      if (AreApartAlong(_normals[s] ^ (corners[s][(k + 1) % 3] - corners[s][k]), corners[0], corners[1],
-                        _reach))
-        return;
+      if (areApartAlong(_normals[s] ^ (corners[s][(k + 1) % 3] - corners[s][k]))) return;
   }
 
   const auto nbCorners = [this](int s) { return _sides[s].nbVertices; };
   const auto nbEdges = [&](int s) { return nbCorners(s) * (nbCorners(s) - 1) / 2; };
   for (int i = 0; i < nbCorners(0); ++i)
     for (int j = 0; j < nbCorners(1); ++j) TestCorners(i, j);
+  constexpr std::size_t MostCommonCorners = 3;
+  if (!_points.empty() && _points.size() <= MostCommonCorners &&
+      AreApartBesides(_points, all, {views.data(), nbViews}))
+    return;
   for (const int s : {0, 1})
     for (int corner = 0; corner < nbCorners(s); ++corner)
       for (int edge = 0; edge < nbEdges(1 - s); ++edge) TestCornerAndEdge(s, corner, edge);
