@@ -16,7 +16,7 @@ class PassBudget {
   PassBudget(bool isTolerantPair, bool givesUpEarly, std::int64_t nbPoints, unsigned nbChangedTriangles);
 
   /// The next search may end at once when it has found more pairs that touch.
-  std::size_t GetMostContacts() const { return _mostContacts; }
+  std::size_t GetMostContacts() const;
   /// Takes the number of points that a search has found. Returns null, or why the run has to end now.
   const char* NoteSearch(std::int64_t nbFound);
   /// The cut after that search may make so many tips. Those that multiply cross each other, so that one pass
@@ -24,6 +24,7 @@ class PassBudget {
   unsigned GetMostTips() const { return _mostTips; }
 
  private:
+  std::int64_t GetMostFoundFirst() const;  ///< for two bodies and a tolerance
   std::int64_t GetMostFoundInAll() const;
 
   bool _isTolerantPair, _givesUpEarly;
@@ -32,7 +33,7 @@ class PassBudget {
   std::int64_t _nbFoundInAll = 0;
   unsigned _mostTipsOfAnyPass;
   unsigned _mostTips;
-  std::size_t _mostContacts;
+  std::size_t _mostContacts;  ///< but for the limits of a tolerant pair
 };
 
 }  // namespace PolyOverlay

@@ -32,28 +32,30 @@ PassBudget::PassBudget(bool isTolerantPair, bool givesUpEarly, std::int64_t nbPo
       _nbPoints(nbPoints),
       _mostTipsOfAnyPass(TipsPerTriangle * std::max(nbChangedTriangles, LeastChangedTriangles)),
       _mostTips(_mostTipsOfAnyPass),
-      _mostContacts(ContactsPerTip * _mostTips) {
-  if (_isTolerantPair)
-    _mostContacts = std::min<std::size_t>(_mostContacts, ContactsPerPoint * GetMostFoundInAll());
+      _mostContacts(ContactsPerTip * _mostTips) {}
+
+std::size_t PassBudget::GetMostContacts() const {
+  if (!_isTolerantPair) return _mostContacts;
+  const std::int64_t mostPoints =
+      _nbFoundFirst < 0 ? GetMostFoundFirst() : GetMostFoundInAll() - _nbFoundInAll;
+  return std::min<std::size_t>(_mostContacts, ContactsPerPoint * mostPoints);
 }
+
+std::int64_t PassBudget::GetMostFoundFirst() const { return MostPerPoint * _nbPoints + LeastFoundFirst; }
 
 std::int64_t PassBudget::GetMostFoundInAll() const {
   const std::int64_t most = MostOfFirst * std::max(_nbFoundFirst, LeastFoundFirst);
-  const std::int64_t mostOfPair = MostPerPoint * _nbPoints + MostBeside;
-  if (_nbFoundFirst < 0) return mostOfPair;
-  return _isTolerantPair ? std::min(most, mostOfPair) : most;
+  return _isTolerantPair ? std::min(most, MostPerPoint * _nbPoints + MostBeside) : most;
 }
 
 const char* PassBudget::NoteSearch(std::int64_t nbFound) {
   if (_nbFoundFirst < 0) {
     _nbFoundFirst = nbFound;
-    if (_isTolerantPair && nbFound > MostPerPoint * _nbPoints + LeastFoundFirst)
+    if (_isTolerantPair && nbFound > GetMostFoundFirst())
       return "the first search after a cut has found too much";
   }
   _nbFoundInAll += nbFound;
-  const std::int64_t left = GetMostFoundInAll() - _nbFoundInAll;
-  if (left < 0) return "all searches together have found too much";
-  if (_isTolerantPair) _mostContacts = std::min<std::size_t>(_mostContacts, ContactsPerPoint * left);
+  if (_nbFoundInAll > GetMostFoundInAll()) return "all searches together have found too much";
   if (!_givesUpEarly) return nullptr;
 
   const std::int64_t relapse = RelapseFactor * _nbFoundFirst + RelapseMargin;
