@@ -34,6 +34,9 @@ TEST(TolerantContacts, EachPairOfNearFeaturesGivesOnePointAndOverlapsComeInOrder
     bool opposite = false;
   } cases[] = {
       {"corner at corner", OneTriangle({-h, 0, h}, {-3, 0, 1}, {-3, 1, 1}), 1, 0, 0},
+      {"corner at corner, and another one inside", OneTriangle({0, 0, h}, {1, 1, h}, {-1, -1, 2}), 2, 1, 0},
+      {"edge at edge", OneTriangle({0, 0, h}, {6, 0, h}, {1, -2, 1}), 2, 1, 0},
+      {"edge at edge, folded back", OneTriangle({0, 0, h}, {6, 0, h}, {1, 1, h}), 3, 3, 1},
       {"corner above the inside", OneTriangle({1, 1, h}, {1, 0, 2}, {2, 1, 2}), 1, 0, 0},
       {"too high", OneTriangle({1, 1, 3 * h}, {1, 0, 2}, {2, 1, 2}), 0, 0, 0},
       {"edge passes edge", OneTriangle({2, -h, -1}, {2, -h, 1}, {2, -3, 0}), 1, 0, 0},
