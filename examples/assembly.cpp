@@ -9,7 +9,8 @@
 #include "Program.h"
 #include "QORPolyAssemblyPathPlanning6D.h"
 #include "QORPolyBodyBVHTreeSet.h"
-#include "QORPolyInterfClashOper.h"
+#include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyInterfClashContactOper.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORZULOutput.h"
 
@@ -18,8 +19,8 @@ namespace {
 constexpr char Help[] = R"(assembly SCENE PART DX DY DZ SECONDS
 
 Finds a way for a part through a scene. The part starts where its file has it and has to arrive
-shifted by (DX, DY, DZ), in the unit of the files. It may turn on the way. The search ends after so
-many SECONDS, any number above 0.
+shifted by (DX, DY, DZ), in the unit of the files. It may turn on the way, and touch the scene. The
+search ends after so many SECONDS, any number above 0.
 
 Each line of the output is a placement that is free: the three rows of its 3 x 4 matrix.)";
 
@@ -28,6 +29,7 @@ QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
   if (mesh.triangles.empty()) throw std::runtime_error(mesh.fileName + " has no triangles");
   const auto body = QORPolyBody::NewNative();
   body->MakeFace(ToPolyMesh(mesh).get());
+  body->GetAttributes()->sag = GetRounding(mesh);  // what only touches would cross by that
   Check(set.AddPolyBody(1, *body), "building a tree");
   QORMathBox box;
   for (const auto& triangle : mesh.triangles)
@@ -73,7 +75,8 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
   const QORMathVector margin(partSize, partSize, partSize);
   room = QORMathBox(room.GetLow() - margin, room.GetHigh() + margin);
 
-  QORPolyInterfClashOper clash;
+  // Unlike a simple clash, it lets a part stand on another one and slide along it.
+  QORPolyInterfClashContactOper clash;
   clash.StopAtFirstClash(true);
   clash.SetMaximalNumberOfThreads(1);
   QORPolyAssemblyPathPlanning6D problem(scene, part, QORPolyPPTopologicalSpaceSO3::Quaternion, /*seed=*/1, 0);

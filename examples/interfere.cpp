@@ -7,6 +7,7 @@
 #include "PolyForEachRange.h"
 #include "Program.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyInterfClashContactClearanceOper.h"
 
@@ -15,14 +16,17 @@ namespace {
 constexpr char Help[] = R"(interfere [--clearance D] FILE...
 
 Tells which parts of an assembly clash, which touch, and which of the others are closer than D to
-each other. A part that lies inside the material of another one clashes with it. Each file, OBJ or
-OFF, is one part; they are numbered from 1.)";
+each other. A part that lies inside the material of another one clashes with it. What is no deeper
+than the rounding of the files only touches. Each file, OBJ or OFF, is one part; they are numbered
+from 1.)";
 
 /// Only triangles matter here, and the mesh may be open or cross itself. Each face stands for a piece that
 /// may lie inside another part by itself.
 zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
   const zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative();
   for (const Mesh& piece : SplitIntoParts(mesh)) body->MakeFace(ToPolyMesh(piece).get());
+  // Parts that only touch would cross by the rounding of their files.
+  body->GetAttributes()->sag = GetRounding(mesh);
   // It has an inside then, even where a triangle is missing.
   if (IsNearlyClosed(mesh)) Check(Poly::SetSolidType(*body), "declaring a solid");
   return QORPolyBodyBVHTreeBuilder().Run(body.get());

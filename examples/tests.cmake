@@ -81,6 +81,9 @@ add_test(NAME example_interfere COMMAND example_interfere --clearance 1 ${data}/
 set_tests_properties(example_interfere PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 clash\n1 3 clash\n2 3 clash\nseconds")
 add_test(NAME example_interfere_inside COMMAND example_interfere ${data}/ajar.obj ${data}/pieces.obj)
 set_tests_properties(example_interfere_inside PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 clash")
+# One stands on the other, but their points are rounded.
+add_test(NAME example_interfere_standing COMMAND example_interfere ${data}/table.obj ${data}/crate.obj)
+set_tests_properties(example_interfere_standing PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 contact")
 add_test(NAME example_contacts COMMAND example_contacts ${data}/block.obj ${data}/ball.off ${data}/brick.obj)
 set_tests_properties(example_contacts PROPERTIES PASS_REGULAR_EXPRESSION "^1 3 area 400\nseconds")
 add_test(NAME example_heal COMMAND example_heal ${data}/loose.obj ${PROJECT_BINARY_DIR}/heal.obj 0.1)
@@ -119,6 +122,8 @@ add_test(NAME example_join_shells COMMAND example_join 0.01 ${PROJECT_BINARY_DIR
 set_tests_properties(example_join_shells PROPERTIES PASS_REGULAR_EXPRESSION "0 edges are free.*volume 128[78]\\.")
 add_test(NAME example_assembly COMMAND example_assembly ${data}/block.obj ${data}/peg.obj -80 0 0 120)
 set_tests_properties(example_assembly PROPERTIES PASS_REGULAR_EXPRESSION "^1 -?0 -?0 -?0 -?0 1 .*\n1 -?0 -?0 -80 [^\n]*\nseconds")
+add_test(NAME example_assembly_standing COMMAND example_assembly ${data}/table.obj ${data}/crate.obj 22 17 29 60)
+set_tests_properties(example_assembly_standing PROPERTIES PASS_REGULAR_EXPRESSION " 22 .* 17 .* 29\nseconds")
 add_test(NAME example_robot COMMAND example_robot ${PROJECT_BINARY_DIR}/robot.svg)
 set_tests_properties(example_robot PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJECT_BINARY_DIR}/borders.svg)

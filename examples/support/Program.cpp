@@ -1,16 +1,38 @@
 #include "Program.h"
 
 #include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <limits>
 #include <stdexcept>
 #include <utility>
 
 #include "QORMathBox.h"
+
+namespace {
+
+/// The shortest text that reads back to a number.
+struct Digits {
+  int count = 0;
+  int lastPlace = 0;  ///< that of the last digit, as a power of ten
+
+  explicit Digits(double number) {
+    char text[32];
+    char* const end =
+        std::to_chars(text, text + sizeof text, std::abs(number), std::chars_format::scientific).ptr;
+    const char* const exponent = std::find(text, end, 'e');
+    *end = 0;
+    count = static_cast<int>(std::count_if<const char*>(text, exponent, [](char c) { return c != '.'; }));
+    lastPlace = std::atoi(exponent + 1) + 1 - count;
+  }
+};
+
+}  // namespace
 
 Arguments::Arguments(std::vector<std::string> words, std::string usage)
     : _words(std::move(words)), _usage(std::move(usage)) {}
@@ -115,6 +137,30 @@ double GetReach(const Mesh& mesh) {
   double reach = 0;
   for (const QORMathPoint& point : mesh.points) reach = std::max(reach, point.DistanceTo(QORMathPoint()));
   return reach;
+}
+
+double GetRounding(const Mesh& mesh) {
+  // Programs write six digits or more, or as many decimals. With nine digits a float is complete.
+  constexpr int Fewest = 6, DigitsOfFloat = 9;
+  int mostDigits = 0, lastPlace = 0;
+  std::size_t nbRounded = 0;
+  for (std::size_t i = 0; i < mesh.points.size() && mostDigits < DigitsOfFloat; ++i) {
+    int digits = 0;
+    for (int axis = 0; axis < 3; ++axis) {
+      const Digits number(mesh.points[i][axis]);
+      digits = std::max(digits, number.count);
+      lastPlace = std::min(lastPlace, number.lastPlace);
+    }
+    mostDigits = std::max(mostDigits, digits);
+    nbRounded += digits >= Fewest;
+  }
+  const double reach = GetReach(mesh);
+  if (!(reach > 0)) return 0;
+  double step = std::ldexp(1.0, std::ilogb(reach) + 1 - std::numeric_limits<float>::digits);
+  if (2 * nbRounded > mesh.points.size())
+    step = std::max(step, std::pow(10, std::floor(std::log10(reach)) + 1 - mostDigits));
+  if (lastPlace <= -Fewest) step = std::max(step, std::pow(10, lastPlace));
+  return step;
 }
 
 void Stopwatch::Report(const Mesh& result) const {

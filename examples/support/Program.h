@@ -55,6 +55,9 @@ double GetArea(const Mesh& mesh);
 double GetSize(const Mesh& mesh);
 /// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
 double GetReach(const Mesh& mesh);
+/// How far a file may have moved the points of a part, because it keeps only some digits of each number, or
+/// floats. Parts that are designed in round numbers lose nothing by few digits.
+double GetRounding(const Mesh& mesh);
 
 /// Adds up the time that the library works, without reading and writing files.
 class Stopwatch {
