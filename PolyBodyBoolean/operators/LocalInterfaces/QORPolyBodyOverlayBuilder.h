@@ -80,9 +80,9 @@ class QORPolyBodyOverlayBuilder {
 
   /// Why `Run` has failed.
   PolyOverlay::Refusal GetRefusal() const { return _refusal; }
-  /// Returns true if winding numbers tell in which places an operand overlaps itself: it was cut along itself
-  /// wherever it meets itself.
-  bool AreOverlapsKnown() const { return _areOverlapsKnown; }
+  /// A bit for each operand of which winding numbers tell where it overlaps itself, as it was cut along
+  /// itself wherever it meets itself.
+  unsigned GetKnownOverlaps() const { return _knownOverlaps; }
   /// Returns true if the overlay has lost vertices that the shape does not need, up to rounding.
   bool IsSimplified() const { return _isSimplified; }
   /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
@@ -120,7 +120,7 @@ class QORPolyBodyOverlayBuilder {
   QORPolyOverlayDebug* _debug;
   PolyOverlay::BooleanAttempt _attempt;
   PolyOverlay::Refusal _refusal = PolyOverlay::Refusal::None;
-  bool _areOverlapsKnown = false;
+  unsigned _knownOverlaps = 0;
   bool _isSimplified = false;
   bool _haveOperandsMet = false;
   bool _hasCrushedSolid = false;

@@ -248,7 +248,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
   Refusal refusal = Refusal::Numbers;  // if the operator does not come to the condition
 
   QORPolyOverlayBooleanOperator boolean(operation, observer);
-  boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints && !_builder->AreOverlapsKnown());
+  boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints ? ~_builder->GetKnownOverlaps() : 0);
   const bool refusesCrossings = attempt.isBeforeExactPoints && attempt.way == Attempt::BetweenOperands;
   boolean.SetRefuseRoundedCrossings(refusesCrossings);
   boolean.SetCondition([&] {

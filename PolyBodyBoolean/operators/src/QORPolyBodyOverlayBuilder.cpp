@@ -258,7 +258,7 @@ bool QORPolyBodyOverlayBuilder::DoSolidsOverlap(const QORPolyBody& body) const {
   const auto nothing = QORPolyBody::New(true);
   if (FAILED(builder.RunExactConformity(body, nullptr, 0, *nothing, nullptr, 1))) return true;
   QORPolyOverlayWNPropagator numbers(*builder.GetOverlay(), nullptr);
-  numbers.RefuseOverlaps = true;
+  numbers.RefuseOverlaps = ~0u;
   return FAILED(numbers.Run());
 }
 
@@ -280,7 +280,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
   passes.doRemoveThinTriangles = _attempt.RemovesThinTriangles();
   passes.doubtfulTriangles = FindSelfContacts(*_overlay);
-  _areOverlapsKnown = !passes.doubtfulTriangles.IsEmpty();
+  _knownOverlaps = passes.doubtfulTriangles.IsEmpty() ? 0 : ~0u;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   const HRESULT code = _options->DoTolerant() ? RunTolerantPasses(passes) : passes.Run(_debug);
   return FAILED(code) && passes.HasFinishedFirstPass() && _refusal == Refusal::None
@@ -359,7 +359,8 @@ HRESULT QORPolyBodyOverlayBuilder::CutExactly() {
     const bool isBetween = _attempt.way == BooleanAttempt::BetweenOperands && flat.IsEmpty() &&
                            FindSelfContacts(*_overlay).IsEmpty();
     code = isBetween ? conformity.Run(trees[0], trees[1]) : conformity.Run();
-    _areOverlapsKnown = true;
+    for (const QORPolyOverlayOperand* operand : _overlay->GetOperands())
+      _knownOverlaps |= 1u << operand->index;
   }
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
   // The last attempt has to cope with operands that nobody can simplify safely.

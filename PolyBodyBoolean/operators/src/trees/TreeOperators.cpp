@@ -147,7 +147,7 @@ HRESULT QORPolyBVHBooleanOperator::RunWithOverlay(const QORBVHTree& first,
     return code;
   };
   OneRunBoolean boolean(operation, &observer);
-  boolean.SetRefuseOverlaps(true);
+  boolean.SetRefuseOverlaps(~0u);
   const TreePairOverlayRunner runner{*this, operation != QORPolyBoolean::eBooleanIntersection, runOnBodies};
   return runner.Run(*first.GetRoot(), firstTransformation, *second.GetRoot(), secondTransformation, boolean,
                     NewDebugContext(*this).get());

@@ -20,8 +20,8 @@ class Windings {
   void Add(int operand, int value);
   void Add(const Windings& other, int sign = 1);
   bool IsZero() const { return _items.empty(); }
-  /// Returns true if some number is neither 0 nor 1.
-  bool HasOverlap() const;
+  /// Returns true if some number is neither 0 nor 1. Only the operands whose bits are set count.
+  bool HasOverlap(unsigned operands = ~0u) const;
   const Item* begin() const { return _items.begin(); }
   const Item* end() const { return _items.end(); }
 
@@ -74,8 +74,8 @@ class SpaceGraph {
   bool HasContradiction() const { return _hasContradiction; }
   /// Returns true if a solid has a hole, at which its two sides meet.
   bool HasBorder() const { return _hasBorder; }
-  /// Returns true if an operand encloses some region otherwise than once.
-  bool HasOverlap() const;
+  /// Returns true if an operand whose bit is set encloses some region otherwise than once.
+  bool HasOverlap(unsigned operands = ~0u) const;
 
  private:
   static constexpr int Infinity = 1, FirstSide = 2;

@@ -62,10 +62,10 @@ class QORPolyOverlayWNPropagator {
   /// Whether a run fails where the surface of a solid ends. Otherwise the numbers on its two sides are taken
   /// as they come, as if the hole were not there.
   bool RefuseBorders = false;
-  /// Whether a run fails when it finds a winding number other than 0 and 1. Such a number says that shells of
-  /// an operand lie in each other, and where these have not been cut along each other it may hold for a part
-  /// only.
-  bool RefuseOverlaps = false;
+  /// A run fails when it finds a winding number other than 0 and 1 for an operand whose bit is set. Such a
+  /// number says that shells of the operand lie in each other, and where these have not been cut along each
+  /// other it may hold for a part only.
+  unsigned RefuseOverlaps = 0;
 
   /// Whether a run fails when the numbers of a triangle contradict the place where it lies. Some thousand
   /// triangles are tested. Exact points are not, nor are runs without a tolerance that refuse overlaps,

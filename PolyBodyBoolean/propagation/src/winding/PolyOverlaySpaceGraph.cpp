@@ -4,6 +4,15 @@
 
 namespace PolyOverlay {
 
+namespace {
+
+/// There are no bits for the operands from the 33rd on; the answer for these is that of `others`.
+bool HasBit(unsigned operands, int operand, bool others) {
+  return operand < 32 ? operands >> operand & 1 : others;
+}
+
+}  // namespace
+
 // ---- Numbers
 
 int Windings::Get(int operand) const {
@@ -29,8 +38,10 @@ void Windings::Add(const Windings& other, int sign) {
   for (const Item& item : other) Add(item.operand, sign * item.value);
 }
 
-bool Windings::HasOverlap() const {
-  return std::ranges::any_of(_items, [](const Item& item) { return item.value != 1; });
+bool Windings::HasOverlap(unsigned operands) const {
+  return std::ranges::any_of(_items, [=](const Item& item) {
+    return item.value != 1 && HasBit(operands, item.operand, operands != 0);
+  });
 }
 
 // ---- The graph
@@ -47,7 +58,7 @@ bool SpaceGraph::Contradict(const Windings& a, const Windings& b) const {
   Windings difference = a;
   difference.Add(b, -1);
   return std::ranges::any_of(difference, [&](const Windings::Item& item) {
-    return item.operand >= 32 || !(_toleratedOperands >> item.operand & 1);
+    return !HasBit(_toleratedOperands, item.operand, false);
   });
 }
 
@@ -61,9 +72,9 @@ void SpaceGraph::Step(const Crossing& crossing, Windings& numbers) const {
   if (crossing.enter != crossing.leave) numbers.Add(_jumps[crossing.enter / 2], crossing.enter % 2 ? -1 : 1);
 }
 
-bool SpaceGraph::HasOverlap() const {
+bool SpaceGraph::HasOverlap(unsigned operands) const {
   for (int side = 0; side < 2 * std::ssize(_jumps); ++side)
-    if (GetNumbers(side).HasOverlap()) return true;
+    if (GetNumbers(side).HasOverlap(operands)) return true;
   return false;
 }
 

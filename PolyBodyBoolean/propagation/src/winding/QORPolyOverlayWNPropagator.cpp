@@ -122,7 +122,7 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
   // Exact points are free of folds, as every operand has been cut along itself.
   _doubt = 0;
-  if (!_overlay.IsExactArithmetic() && (options.DoTolerant() || !RefuseOverlaps))
+  if (!_overlay.IsExactArithmetic() && (options.DoTolerant() || RefuseOverlaps == 0))
     _doubt = std::max(options.DoTolerant() ? options.GetOverlayingTolerance() : 0, GetBoxScale(_overlay));
 
   const bool numbersVolumes = FlagVolumes && !_overlay.HasState(QORPolyBodyOverlay::VolumesKnown);
@@ -141,7 +141,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   const bool isTested = RefuseMisplaced && (_doubt > 0 || options.DoGriddedArithmetic()) && tree;
   if (isTested) tree->Build(ApplyChanges);
   const bool isWrong = graph.HasContradiction() || (RefuseBorders && graph.HasBorder()) ||
-                       (RefuseOverlaps && graph.HasOverlap()) || (isTested && HasWrongWindingNumber(graph));
+                       (RefuseOverlaps != 0 && graph.HasOverlap(RefuseOverlaps)) ||
+                       (isTested && HasWrongWindingNumber(graph));
   if (isWrong && !_debugObserver) return E_FAIL;
   if (numbersVolumes) ClearVolume(_overlay);
   HRESULT code = Store(graph, numbersVolumes);

@@ -14,8 +14,9 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
   QORPolyOverlayBooleanOperator(int type, QORPolyBodyNaryObserver* observer)
       : _type(type), _observer(observer) {}
 
-  /// Makes the operation fail for an operand that encloses some place twice, or turned inside out.
-  void SetRefuseOverlaps(bool on) { _refusesOverlaps = on; }
+  /// Makes the operation fail for an operand that encloses some place twice, or turned inside out, if its bit
+  /// is set.
+  void SetRefuseOverlaps(unsigned operands) { _refusedOverlaps = operands; }
   /// Is asked when the winding numbers are known and no body has been begun. If it answers false, the
   /// operation fails.
   void SetCondition(std::function<bool()> condition) { _condition = std::move(condition); }
@@ -38,7 +39,7 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
  private:
   int _type;
   QORPolyBodyNaryObserver* _observer;
-  bool _refusesOverlaps = false;
+  unsigned _refusedOverlaps = 0;
   std::function<bool()> _condition;  ///< may be empty
   double _leastThickness = 0;
   bool _refusesRoundedCrossings = false;

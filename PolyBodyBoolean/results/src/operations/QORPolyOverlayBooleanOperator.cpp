@@ -62,7 +62,7 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   QORPolyOverlayWNPropagator propagator(overlay, debug);
   propagator.FlagVolumes = overlay.GetOptions().DoIterativeConstruction();
   propagator.RefuseBorders = true;
-  propagator.RefuseOverlaps = _refusesOverlaps;
+  propagator.RefuseOverlaps = _refusedOverlaps;
   propagator.RefuseMisplaced = true;
   // Nobody can stop the propagation: its E_ABORT speaks of operands that contradict themselves.
   if (const HRESULT code = propagator.Run(); FAILED(code)) {
