@@ -18,7 +18,7 @@ struct Boundary;
 /// each side of a triangle inside it, and a flush face of the other operand crosses it along many lines. Such
 /// points would add up from step to step.
 ///
-/// So this is about operands that were cut before they went through their file. Either they have `folds`, or
+/// So this is about operands that were cut before they went through their file. Either `hasFolds` is true, or
 /// both come from files, and one has a corner on a side that is straight but for the file's rounding. All
 /// others keep their exact shape.
 std::vector<double> FindUnevenPoints(const Boundary& boundary, const QORPolyMeshArrangement& arrangement,

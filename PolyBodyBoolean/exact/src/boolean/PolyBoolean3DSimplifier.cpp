@@ -109,21 +109,14 @@ class Simplifier {
       _points[i].rounded = {1, 1, 1};
       waiting.push_back(i);
     }
-    std::vector<char> isWaiting(_points.size());
-    for (int point : waiting) isWaiting[point] = true;
-    for (std::size_t i = 0; i < waiting.size(); ++i) {
-      const int point = waiting[i];
-      isWaiting[point] = false;
-      Ring ring;
-      if (!FindRing(point, ring) || !SortRing(ring)) continue;
+    WalkFrom(std::move(waiting), [&](int point, Ring& ring) {
+      if (steps[point] == 0 || !FindRing(point, ring) || !SortRing(ring)) return false;
       const int target = FindNearestTarget(point, ring);
-      if (target < 0) continue;
+      if (target < 0) return false;
       Collapse(point, target);
       removed.push_back(point);
-      for (int k = 0; k < ring.size; ++k)
-        if (const int end = ring[k].end; steps[end] > 0 && !std::exchange(isWaiting[end], true))
-          waiting.push_back(end);
-    }
+      return true;
+    });
     return removed;
   }
 
@@ -282,16 +275,25 @@ class Simplifier {
       Ring ring;
       return FindTarget(point, ring) >= 0;
     });
+    WalkFrom(std::move(waiting), [&](int point, Ring& ring) {
+      const int target = FindTarget(point, ring);
+      if (target < 0) return false;
+      Collapse(point, target);
+      for (int k = 0; k < ring.size; ++k) RemoveIfOpposed(ring[k].triangle);
+      return true;
+    });
+  }
+
+  /// Calls `remove(point, ring)` for these points. Where it answers true, the point has gone, and its former
+  /// neighbours, which are in the ring, have their turn once more.
+  template <class Remove>
+  void WalkFrom(std::vector<int> waiting, const Remove& remove) {
     std::vector<char> isWaiting(_points.size());
     for (int point : waiting) isWaiting[point] = true;
     for (std::size_t i = 0; i < waiting.size(); ++i) {
-      const int point = waiting[i];
-      isWaiting[point] = false;
+      isWaiting[waiting[i]] = false;
       Ring ring;
-      const int target = FindTarget(point, ring);
-      if (target < 0) continue;
-      Collapse(point, target);
-      for (int k = 0; k < ring.size; ++k) RemoveIfOpposed(ring[k].triangle);
+      if (!remove(waiting[i], ring)) continue;
       for (int k = 0; k < ring.size; ++k)
         if (!std::exchange(isWaiting[ring[k].end], true)) waiting.push_back(ring[k].end);
     }
