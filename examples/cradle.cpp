@@ -29,8 +29,6 @@ constexpr double Accuracy = 0.1;
 
 Body Heal(const Mesh& scan) {
   using Options = QORPolyBodyHealingWithOverlayOptions;
-  const Body input = QORPolyBody::New();
-  input->MakeFace(ToPolyMesh(scan).get());
   Options options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetFillTheHoles(true);
@@ -38,15 +36,12 @@ Body Heal(const Mesh& scan) {
   options.SetBuildExternalHullVolumes(true);
   options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
   options.SetSpacePartitionNoSolidRemoval(true);
-  // Rounding can defeat the basic mode, but not the exact one.
-  for (const auto mode : {Options::ContactBasic, Options::ContactExactConformity}) {
-    options.SetContactMode(mode);
-    QORPolyBodyHealingWithOverlay healing(&options);
-    if (FAILED(healing.Run(*input, nullptr, 0))) continue;
-    const Body solid = healing.GetResult(nullptr);
-    if (solid && QORPolyIsSolidBody(*solid) == S_OK) return solid;
-  }
-  throw std::runtime_error("healing gave no solid");
+  options.SetContactMode(Options::ContactExactConformity);
+  QORPolyBodyHealingWithOverlay healing(&options);
+  Check(healing.Run(*MakePieces(scan), nullptr, 0), "healing");
+  const Body solid = healing.GetResult(nullptr);
+  if (!solid || QORPolyIsSolidBody(*solid) != S_OK) throw std::runtime_error("healing gave no solid");
+  return solid;
 }
 
 Body Decimate(const QORPolyBody& body, double deviation) {

@@ -10,7 +10,6 @@
 #include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBodyHealingWithOverlay.h"
-#include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodySelfClearance.h"
 #include "QORSoftwareConfiguration.h"
@@ -42,18 +41,6 @@ bool CrossesItself(const Body& body) {
   unsigned char findings = 0;
   Check(QORPolyBodySelfClearance(*body).Check(0, findings), "the check of the solid");
   return findings != 0;
-}
-
-/// Makes a face of each piece that hangs together, so that the healing turns it as a whole.
-Body MakePieces(const Mesh& mesh) {
-  const Body whole = QORPolyBody::New();
-  whole->MakeFace(ToPolyMesh(mesh).get());
-  QORPolyBodyJoinDecimateBuilder builder;
-  builder.DoStitching(true, 0);
-  Check(builder.AddPolyBody(*whole), "reading the mesh");
-  QORPolyBody* pieces = nullptr;
-  Check(builder.Run(pieces), "joining equal points");
-  return Body::Attach(pieces);
 }
 
 /// Heals the body in one more way, unless the solid has no fault yet, and takes the result if it has fewer.
