@@ -46,6 +46,14 @@ struct Lattice {
       count += active[k] && RunsThrough(middle, middle, plan.boxes[k]);
     return count;
   }
+  /// Tells for each cell whether no box covers it.
+  std::vector<bool> FindFreeCells() const {
+    const std::vector<bool> active(plan.boxes.size(), true);
+    std::vector<bool> isFree(x.size() * y.size());
+    for (int i = 0; i + 1 < static_cast<int>(x.size()); ++i)
+      for (int j = 0; j + 1 < Rows(); ++j) isFree[i * Rows() + j] = CountBoxes(i * Rows() + j, active) == 0;
+    return isFree;
+  }
 
   const Plan& plan;
   std::vector<double> x, y;
@@ -115,20 +123,26 @@ struct CellWalk {
 
 /// The shortest way around all boxes that begins like this one and ends with the step from the one cell to
 /// the other, found by a plain flood.
-CellWalk ShortestWalk(const Lattice& lattice, const CellWalk& begin, int front, int lastCell) {
-  const std::vector<bool> active(lattice.plan.boxes.size(), true);
+CellWalk ShortestWalk(const Lattice& lattice, const std::vector<bool>& isFree, const CellWalk& begin,
+                      int front, int lastCell) {
   const auto longer = [](const CellWalk& a, const CellWalk& b) { return a.length > b.length; };
   std::priority_queue<CellWalk, std::vector<CellWalk>, decltype(longer)> open(longer);
-  std::set<std::array<int, 3>> done;
+  std::vector<double> known(isFree.size() * 4 * 5, std::numeric_limits<double>::infinity());
+  const auto shortest = [&](const CellWalk& walk) -> double& {
+    return known[(walk.cell * 4 + walk.direction) * 5 + walk.before + 1];
+  };
   for (open.push(begin); !open.empty();) {
     const CellWalk walk = open.top();
     open.pop();
     if (walk.cell == lastCell) return walk;
-    if (!done.insert({walk.cell, walk.direction, walk.before}).second) continue;
+    if (walk.length > shortest(walk)) continue;
     for (int next = 0; next < 4; ++next)
       if (const CellWalk step = walk.Step(lattice, next);
-          lattice.CountBoxes(step.cell, active) == 0 || (walk.cell == front && step.cell == lastCell))
+          (isFree[step.cell] || (walk.cell == front && step.cell == lastCell)) &&
+          step.length < shortest(step)) {
+        shortest(step) = step.length;
         open.push(step);
+      }
   }
   return begin;
 }
@@ -320,6 +334,7 @@ TEST(RandomPlans, WaysAreShortestFromCellToCell) {
     Random random(seed);
     const Plan plan = RandomPlan(random, 5 + seed % 30, 6, 0.5, true);
     const Lattice lattice(plan);
+    const std::vector<bool> isFree = lattice.FindFreeCells();
     QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
     plan.Fill(router);
     router.Compute(Routing::AroundBoxes);
@@ -328,7 +343,8 @@ TEST(RandomPlans, WaysAreShortestFromCellToCell) {
       if (cells.size() < 4) continue;  // between its boxes there is only one
       const auto direction = [&](std::size_t k) { return lattice.DirectionTo(cells[k], cells[k + 1]); };
       CellWalk walk{cells[1], direction(0)};
-      const double shortest = ShortestWalk(lattice, walk, cells[cells.size() - 2], cells.back()).length;
+      const double shortest =
+          ShortestWalk(lattice, isFree, walk, cells[cells.size() - 2], cells.back()).length;
       for (std::size_t k = 1; k + 1 < cells.size(); ++k) walk = walk.Step(lattice, direction(k));
       // One bend more on the way can save one in front of the port.
       ASSERT_NEAR(walk.length, shortest, 1.5 * CellWalk::Bend) << "connector " << id;
