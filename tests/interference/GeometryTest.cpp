@@ -1,4 +1,5 @@
 #include "PlainDistances.h"
+#include "QORPolyContactInterfObserver.h"
 #include "QORPolyInterfClashClearanceOper.h"
 #include "QORPolyInterfClashContactClearanceOper.h"
 #include "QORPolyInterfCollisionOper.h"
@@ -320,6 +321,22 @@ TEST(Contacts, SpecialPairs) {
   oper.DetectInclusion(false);
   oper.ComputeClashAsContact(true);
   EXPECT_EQ(GetType(oper, crossing), Record::Contact);
+}
+
+/// The first two boxes touch, and the other two clash.
+TEST(Contacts, TheirObserverHearsOfNothingElse) {
+  struct Counter final : QORPolyContactInterfObserver {
+    std::atomic<int> contacts = 0;
+    void ProcessContactInterference(QORPolyContactInterf*) override { ++contacts; }
+    void ProcessTrianglePair(QORPolyInterfDecoratedTriangle&, QORPolyInterfDecoratedTriangle&,
+                             const QORMathPoint* const) override {}
+  } counter;
+  Scene scene({MakeBody(Box({}, {4, 4, 4})), MakeBody(Box({4, 0, 0}, {8, 4, 4})),
+               MakeBody(Box({7, 1, 1}, {9, 2, 2}))});
+  QORPolyInterfClashContactOper oper;
+  oper.AttachObserver(&counter);
+  EXPECT_EQ(RunOn(oper, scene)->Size(), 2);
+  EXPECT_EQ(counter.contacts, 1);
 }
 
 TEST(Contacts, ChooserAndStability) {
