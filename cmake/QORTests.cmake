@@ -7,6 +7,13 @@ if(QOR_PRECOMPILE_HEADERS)
   target_link_libraries(qor_test_headers PRIVATE GTest::gtest)
 endif()
 
+function(qor_test_program name)
+  qor_use_precompiled(${name} qor_test_headers)
+  # The last steps of optimisation take a fifth of the time to compile a test, and hardly make it run faster.
+  target_compile_options(${name} PRIVATE $<$<CONFIG:Release>:-O1>)
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
+endfunction()
+
 get_property(folders GLOBAL PROPERTY QOR_FOLDERS)
 foreach(folder ${folders})
   qor_flat_name(${folder} name)
@@ -17,8 +24,7 @@ foreach(folder ${folders})
     target_link_libraries(${name}_tests PRIVATE ${library} qor_test_support GTest::gtest_main
                           nlohmann_json::nlohmann_json)
     target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests/PolyBodyBoolean/support)
-    qor_use_precompiled(${name}_tests qor_test_headers)
-    gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
+    qor_test_program(${name}_tests)
   endif()
 endforeach()
 
@@ -55,6 +61,11 @@ qor_add_talkative_test(PolyBodyBoolean_fronts_tests *NaryCombine.Placed*:*NaryCo
 qor_add_talkative_test(PolyBodyBoolean_operators_tests *NarySplitter.Volumes*:Join.Placed* DebugQORPolyBodyOverlay=1)
 qor_add_talkative_test(robots_planning_tests Crane.Checker*:Crane.Reaches* QORPolyPPRobotCheckerTrace=1)
 
+set(hint QORPOLYINTERFERENCEOPER_FORCE_MEMORY_HINT)
+add_test(NAME Switch.${hint} COMMAND interference_tests --gtest_filter=Assembly.AnObject*)
+set_tests_properties(Switch.${hint} PROPERTIES ENVIRONMENT ${hint}=0 TIMEOUT 600
+                                               PASS_REGULAR_EXPRESSION "forced to MINIMUM.*  PASSED  . 1 test")
+
 file(GLOB example_support CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/examples/support/*.cpp)
 add_library(example_support STATIC ${example_support})
 target_include_directories(example_support PUBLIC ${PROJECT_SOURCE_DIR}/examples/support)
@@ -73,8 +84,7 @@ if(sources)
   add_executable(examples_tests ${sources} ${example_support})
   target_include_directories(examples_tests PRIVATE ${PROJECT_SOURCE_DIR}/examples/support)
   target_link_libraries(examples_tests PRIVATE qorpoly::qorpoly GTest::gtest_main)
-  qor_use_precompiled(examples_tests qor_test_headers)
-  gtest_discover_tests(examples_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
+  qor_test_program(examples_tests)
 endif()
 
 # Programs that go through the whole library.
@@ -83,8 +93,7 @@ add_executable(safety_tests ${sources})
 target_include_directories(safety_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests/support
                                                ${PROJECT_SOURCE_DIR}/platform/QORSysTS/LocalInterfaces)
 target_link_libraries(safety_tests PRIVATE qorpoly::qorpoly GTest::gtest_main)
-qor_use_precompiled(safety_tests qor_test_headers)
-gtest_discover_tests(safety_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
+qor_test_program(safety_tests)
 
 add_test(NAME example_manners COMMAND ${CMAKE_COMMAND} -DBIN=${CMAKE_RUNTIME_OUTPUT_DIRECTORY} -DSOURCE=${PROJECT_SOURCE_DIR}/examples
                                       -DWORK=${PROJECT_BINARY_DIR}/manners -P ${PROJECT_SOURCE_DIR}/tests/examples/manners.cmake)

@@ -709,7 +709,8 @@ TEST(TreeMeasures, Observers) {
   minimal.SetObserver(std::make_unique<Listener>(heard));
   EXPECT_EQ(minimal.Run(), S_OK);
   minimal.Reboot();
-  EXPECT_EQ(std::exchange(heard, {}), "inputs begin 4 end gone");
+  EXPECT_EQ(heard, "inputs begin 4 end gone");
+  heard.clear();
 
   QORPolyBVHMeasureBetween& measure = minimal;
   EXPECT_EQ(measure.SetObserver(&listener), S_OK);
