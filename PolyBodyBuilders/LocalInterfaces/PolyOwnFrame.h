@@ -18,6 +18,7 @@ class PolyOwnFrame {
     const QORMathVector away = (point - _middle) / _size;
     return {away * _axes[0], away * _axes[1], away * _axes[2]};
   }
+  double GetSize() const { return _size; }
   PolyForm ToModel(PolyForm form) const {
     form.origin = _middle + Turn(form.origin.ToVector()) * _size;
     form.direction = Turn(form.direction);

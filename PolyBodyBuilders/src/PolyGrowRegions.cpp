@@ -267,12 +267,15 @@ class Grower {
     const bool isPlane = form.kind == QORPolyGeometricForm::Plane,
                isSmall = _region.size() < Mesh::LeastLarge;
     if (isPlane && _region.size() < LeastPlane) return false;
+    // Points that were rounded by more than the tolerance are left to the rougher one.
+    const double closeness =
+        std::max(_mesh.tolerance / 8, _mesh.rounding < _mesh.tolerance ? _mesh.rounding : 0);
     double close = 0;
     for (const int t : _region) {
       double farthest = 0;
       for (int i = 0; i < 3; ++i)
         farthest = std::max(farthest, std::abs(form.DistanceTo(_mesh.Corner(t, i))));
-      if (farthest <= _mesh.tolerance / 8) close += _mesh.areas[t];
+      if (farthest <= closeness) close += _mesh.areas[t];
     }
     if (close < 0.9 * AreaOf(_region)) return false;
     if (isPlane || !isSmall) return true;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <functional>
 #include <map>
 #include <numbers>
@@ -313,6 +315,26 @@ TEST(FromMesh, RecognisesForms) {
       EXPECT_EQ(Build(1, *test::MakeMesh(elsewhere))->GetNbFaces(), body->GetNbFaces());
       if (HasFailure()) return;
     }
+}
+
+/// Six digits are few for a part that reaches beyond 100, and so are floats far from the origin.
+TEST(FromMesh, RecognisesFormsInCoarseFiles) {
+  const Soup box = RoundBox(8, 6, {40, 28, 16});
+  test::Random random(5);
+  for (int i = 0; i < test::Cases(10); ++i) {
+    const Soup turned = test::Moved(box, test::RandomMotion(random));
+    Soup digits = turned, floats = turned;
+    for (std::size_t point = 0; point < turned.points.size(); ++point)
+      for (int axis = 0; axis < 3; ++axis) {
+        const double x = turned.points[point][axis] + 90;
+        char text[32];
+        std::snprintf(text, sizeof text, "%.6g", x);
+        digits.points[point][axis] = std::strtod(text, nullptr);
+        floats.points[point][axis] = static_cast<float>(x + 4000);
+      }
+    EXPECT_EQ(Build(1, *test::MakeMesh(digits))->GetNbFaces(), 26) << i;
+    EXPECT_EQ(Build(1, *test::MakeMesh(floats))->GetNbFaces(), 26) << i;
+  }
 }
 
 // Neither thin triangles nor the distance from the origin hide a form, and bands of a free form are none.
