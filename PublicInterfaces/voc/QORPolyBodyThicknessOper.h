@@ -13,7 +13,8 @@ class QOR_EXPORT QORPolyBodyThicknessOper : public QORPolyBodyVOCOper {
   void SetThicknessValues(double first, double second) { _first = first, _second = second; }
   void GetThicknessValues(double& first, double& second) const { first = _first, second = _second; }
 
-  /// E_FAIL without an operand; E_INVALIDARG for a thickness or a point that is not finite.
+  /// S_FALSE if the result is open, since an odd number of triangles meet at some bar, as at a fin. E_FAIL
+  /// without an operand; E_INVALIDARG for a thickness or a point that is not finite.
   HRESULT Run() override;
   const char* GetOperatorName() const override { return "QORPolyBodyThicknessOper"; }
 
@@ -22,7 +23,8 @@ class QOR_EXPORT QORPolyBodyThicknessOper : public QORPolyBodyVOCOper {
   /// A mesh of its own, without gaps in its numbers, which are the same at every distance.
   zul::SharedPtr<QORIPolyMesh> MakeSurface(double offset) const;
   void AddOuterSurface(const QORIPolyMesh& outer);
-  void AddWalls(const QORIPolyMesh& outer, const QORIPolyMesh& inner);
+  /// S_FALSE if some bar has three triangles, or another odd number of them: no wall closes that.
+  HRESULT AddWalls(const QORIPolyMesh& outer, const QORIPolyMesh& inner);
 
   double _first = 0, _second = 0;
 };

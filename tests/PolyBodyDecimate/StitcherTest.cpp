@@ -169,10 +169,10 @@ TEST(Stitcher, ABarShorterThanItsCrackDoesNotTurnAFace) {
   }
 }
 
-TEST(Stitcher, NormalsTurnWithTheirFaces) {
+TEST(Stitcher, NormalsTurnWithTheirFacesAndSolidsOutwards) {
   QORPolyBodyStitcher stitcher;
   for (int k = 0; k < 6; ++k) {
-    const Soup side = k % 2 ? test::Reversed(test::CubeSide(k, 2)) : test::CubeSide(k, 2);
+    const Soup side = k % 2 ? test::CubeSide(k, 2) : test::Reversed(test::CubeSide(k, 2));
     const Body body = test::MakeBody(side, std::vector<int>(8));
     test::ForEachVertex(*body, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint&) {
       mesh.AddVertexNormalLayer();

@@ -98,6 +98,13 @@ TEST(MeshThickness, APlateFromASheet) {
   const Soup both = Welded(ToSoup(*oper.GetResult()));
   EXPECT_TRUE(IsManifold(both));
   EXPECT_NEAR(Volume(both), 1200 + 7 * 7 * 7 - 3 * 3 * 3, 1e-8);
+
+  // What has a fin stays open there.
+  Soup finned = Box({0, 0, 0}, {4, 4, 4});
+  finned.points.push_back({2, -3, -3});
+  finned.triangles.push_back({finned.triangles[0][0], finned.triangles[0][1], 8});
+  oper.SetMesh(MakeMesh(finned).get());
+  EXPECT_EQ(oper.Run(), S_FALSE);
 }
 
 TEST(Sweep, TheSpaceThatASlidingPartNeeds) {

@@ -41,7 +41,8 @@ void QORPolyBodyThicknessOper::AddOuterSurface(const QORIPolyMesh& outer) {
   }
 }
 
-void QORPolyBodyThicknessOper::AddWalls(const QORIPolyMesh& outer, const QORIPolyMesh& inner) {
+HRESULT QORPolyBodyThicknessOper::AddWalls(const QORIPolyMesh& outer, const QORIPolyMesh& inner) {
+  HRESULT result = S_OK;
   QORRawCollint neighbors;
   for (const int triangle : QORIPolyMeshTriangleIterator(outer)) {
     int corners[3];
@@ -49,22 +50,26 @@ void QORPolyBodyThicknessOper::AddWalls(const QORIPolyMesh& outer, const QORIPol
     for (int k = 0; k < 3; ++k) {
       const int a = corners[k], b = corners[(k + 1) % 3];
       ThrowIfFailed(outer.GetTriangleNeighborsOfBar(a, b, neighbors));
-      if (neighbors.Size() != 1) continue;
+      if (neighbors.Size() != 1) {
+        if (neighbors.Size() % 2 != 0) result = S_FALSE;
+        continue;
+      }
       const QORMathPoint outerB = PositionOf(outer, b), innerA = PositionOf(inner, a);
       ThrowIfFailed(AddTriangleToResult(PositionOf(outer, a), innerA, outerB));
       ThrowIfFailed(AddTriangleToResult(outerB, innerA, PositionOf(inner, b)));
     }
   }
+  return result;
 }
 
 HRESULT QORPolyBodyThicknessOper::ComputeThickness() {
   const auto outer = MakeSurface(_first), inner = MakeSurface(-_second);
   AddOuterSurface(*outer);
-  AddWalls(*outer, *inner);
+  const HRESULT result = AddWalls(*outer, *inner);
   for (const int triangle : QORIPolyMeshTriangleIterator(*inner)) {
     QORMathPoint a, b, c;
     ThrowIfFailed(inner->GetTrianglePoints(triangle, a, b, c));
     ThrowIfFailed(AddTriangleToResult(a, c, b));
   }
-  return S_OK;
+  return result;
 }

@@ -48,7 +48,9 @@ HRESULT Snapper::CloseBetweenFaces(double edgeAngle, bool notFullEdges) {
     if (SUCCEEDED(result)) result = ZipChains(registry, stitched);
     if (SUCCEEDED(result)) result = stitcher.StitchManifolds(*_graph, stitched);
   }
-  return SUCCEEDED(result) ? stitcher.MakeEdgeManifolds(*_graph) : result;
+  if (FAILED(result)) return result;
+  stitcher.TurnOutwards(*_graph);
+  return stitcher.MakeEdgeManifolds(*_graph);
 }
 
 // ---- steps ----

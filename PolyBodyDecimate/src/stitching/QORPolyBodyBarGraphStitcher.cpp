@@ -175,6 +175,7 @@ HRESULT GraphStitcher::Run(Graph& graph, bool flip, bool insideFaces, const Make
   HRESULT result = StitchFaceAndWireBars(graph);
   if (SUCCEEDED(result)) result = SplitFacesAtEdgeBars(graph, edgeBars, notFullEdges);
   if (SUCCEEDED(result)) result = StitchManifolds(graph, stitched);
+  if (SUCCEEDED(result)) TurnOutwards(graph);
   if (SUCCEEDED(result)) result = MakeEdgeManifolds(graph);
   return SUCCEEDED(result) ? graph.DefragmentNode() : result;
 }
@@ -283,6 +284,24 @@ HRESULT GraphStitcher::RemoveInnerEdgeBars(Graph& graph, const QORSetOfInt& bars
 
 HRESULT GraphStitcher::MakeFaceManifolds(Graph& graph) {
   return QORPolyBodyBarGraphManifolds::GroupFacetsIntoFaceSets(graph);
+}
+
+void GraphStitcher::TurnOutwards(Graph& graph) const {
+  if (!_flip) return;
+  QORSetOfInt bars;
+  for (const int bar : Bars(graph)) {
+    if (graph.IsWireBar(bar)) continue;
+    if (graph.IsBoundaryBar(bar)) return;
+    bars.Insert(bar);
+  }
+  const QORMathPoint origin = graph.GetBoundingBox().GetLow();
+  double volume = 0;
+  graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
+    QORMathVector corners[3];
+    for (int i = 0; i < 3; ++i) corners[i] = graph.GetPosition(triangle.nodes[i]) - origin;
+    volume += corners[0] * (corners[1] ^ corners[2]);
+  });
+  if (volume < 0) graph.ReverseSheet(bars);
 }
 
 HRESULT GraphStitcher::MakeEdgeManifolds(Graph& graph) {
