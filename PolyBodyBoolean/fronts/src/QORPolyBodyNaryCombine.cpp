@@ -5,6 +5,7 @@
 
 #include "PolyHWOPatches.h"
 #include "PolyHWOWindingNumbers.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayHeldOperands.h"
@@ -43,6 +44,7 @@ class CombineRun {
     if (_debug && _overlay) _debug->EndOverlay(*_overlay, _code);
   }
   QORPolyBodyOverlay& GetOverlay() const { return *_overlay; }
+  double GetRounding() const { return _overlay ? GetBoxScale(*_overlay) : 0; }
 
   /// Without a processor the operands are taken one at a time.
   HRESULT Cut(std::shared_ptr<Passes::PassProcessor> processor, QORProgressCallback* progress) {
@@ -113,7 +115,7 @@ class QORPolyBodyNaryCombineImpl {
     BodyPtr body;
     const bool isAtOnce =
         operands.size() > 1 && options->IsNaryCombineChangeActive(NaryCombineLevel::NaryCombineAllAtOnce);
-    const HRESULT code = isAtOnce ? RunAllAtOnce(body) : BinaryCombine(body);
+    const HRESULT code = isAtOnce ? CombineAllAtOnce(body) : BinaryCombine(body);
     _debug.reset();
     if (FAILED(code)) return code;
     result = body;
@@ -127,11 +129,26 @@ class QORPolyBodyNaryCombineImpl {
   BodyPtr result;
 
  private:
-  HRESULT RunAllAtOnce(BodyPtr& body) {
-    constexpr double ShareOfCutting = 70;
-    CombineRun run(*options, operands, _debug.get());
+  static constexpr double ShareOfCutting = 70;
+
+  /// Slanted faces that lie in one plane do so only up to rounding. Where that makes a run without a
+  /// tolerance fail, a second one takes for equal what differs by no more.
+  HRESULT CombineAllAtOnce(BodyPtr& body) {
+    double rounding = 0;
+    const HRESULT code = RunAllAtOnce(*options, progress.get(), body, rounding);
+    if (SUCCEEDED(code) || code == E_ABORT || options->DoTolerant() || !(rounding > 0)) return code;
+    Options withinRounding = *options;
+    withinRounding.SetDoTolerant(true);
+    withinRounding.SetOverlayingTolerance(rounding);
+    const auto rest = zul::MakeShared<QORProgressCallback>(progress.get(), ShareOfCutting, 100);
+    return RunAllAtOnce(withinRounding, rest.get(), body, rounding);
+  }
+
+  HRESULT RunAllAtOnce(const Options& used, QORProgressCallback* whole, BodyPtr& body, double& rounding) {
+    CombineRun run(used, operands, _debug.get());
+    rounding = run.GetRounding();
     bool isBuilding = false;
-    const HRESULT code = Poly::RunStoppably(progress.get(), [&](QORProgressCallback* relay) {
+    const HRESULT code = Poly::RunStoppably(whole, [&](QORProgressCallback* relay) {
       const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
       HRESULT done = run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
       const auto isInContact = [](const QORPolyOverlayCell& cell) {
@@ -140,10 +157,10 @@ class QORPolyBodyNaryCombineImpl {
       if (SUCCEEDED(done))
         done = ReconcilePatchOrientation(run.GetOverlay(), isInContact, {}, nullptr, /*flipByMajority=*/false,
                                          nullptr, _debug.get());
-      if (SUCCEEDED(done)) done = run.ComputeWindingNumbers(options->DoAllSpacePartitionAsVolume());
+      if (SUCCEEDED(done)) done = run.ComputeWindingNumbers(used.DoAllSpacePartitionAsVolume());
       if (FAILED(done)) return done;
       isBuilding = true;
-      return run.Build(NaryBuilder(_debug.get(), options->DoKeepExternalSurfaces()), observer, body);
+      return run.Build(NaryBuilder(_debug.get(), used.DoKeepExternalSurfaces()), observer, body);
     });
     if (observer && !isBuilding) {  // The builder would have told the observer.
       observer->Begins(operands);

@@ -118,6 +118,20 @@ TEST_P(NaryCombine, AnOperandMayHaveShellsThatTouch) {
     }
 }
 
+/// Turned, their floors lie in one plane only up to rounding, and so do their ceilings.
+TEST_P(NaryCombine, TurnedBoxesOnACommonFloor) {
+  if (GetParam() == QORZULVersionLevel_Velpoid_ActivatePolyVolumeMode) return;  // needs a tolerance for them
+  Random random(9);
+  for (int i = 0; i < Cases(6); ++i) {
+    const QORMathTransformation motion = RandomMotion(random);
+    std::vector<BodyPtr> row;
+    for (int k = 0; k < 6; ++k)
+      row.push_back(
+          MakeBody(Moved(Box(QORMathPoint(2 * k, k, 0), QORMathPoint(2 * k + 4, k + 5, 3)), motion)));
+    EXPECT_NEAR(Volume(ToSoup(*Unite(row))), 3 * (6 * 20 - 5 * 8), 1e-6) << i;
+  }
+}
+
 /// The boxes share planes but for less than the tolerance, so some of their walls collapse.
 TEST_P(NaryCombine, SolidsLeaveNoLooseTriangles) {
   constexpr double Tolerance = 1e-3;
