@@ -1,6 +1,8 @@
 // Operands of all the forms that a body can have: placed, mirrored, with seams, with flat triangles, in parts
 // of a mesh.
 
+#include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "BooleanJudge.h"
@@ -12,7 +14,9 @@
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyCopier.h"
 #include "QORPolyBodyEdits.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolySubMesh.h"
+#include "QORPolySurfaceVertexLine.h"
 #include "QORSoftwareConfiguration.h"
 #include "SeamedCylinder.h"
 
@@ -293,6 +297,46 @@ TEST(BooleanOperator, SolidsMayBeMovedIntoEachOtherBetweenTwoBooleans) {
       }
     EXPECT_NEAR(Volume(ToSoup(*subtract(*known))), 1875, 1e-9);
   }
+}
+
+/// Adds an edge between the two triangles of a face.
+void DivideByEdge(QORPolyBody& body, QORPolyFace& face) {
+  int first[3], second[3];
+  face.GetMesh()->GetTriangle(1, first);
+  face.GetMesh()->GetTriangle(2, second);
+  const auto line =
+      zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face.GetSurface()));
+  std::vector<QORPolyVertex*> ends;
+  for (const int vertex : first) {
+    if (std::ranges::find(second, vertex) == std::end(second)) continue;
+    line->AppendSurfaceVertex(vertex);
+    QORPolyCell* corner = nullptr;
+    int number = 0;
+    face.GetSurfaceVertexCellLayer()->GetCell(vertex, corner, number);
+    ends.push_back(corner->CastToVertex());
+  }
+  ASSERT_TRUE(body.MakeFaceEdge(&face, ends.at(0), ends.at(1), line.get(), 3));
+}
+
+TEST(BooleanOperator, AnEdgeWithinAFaceStaysStraight) {
+  const BodyPtr body = MakeSolid(Box({0, 0, 0}, {4, 4, 4})),
+                groove = MakeSolid(Box({1.1, -1, 3}, {2.3, 5, 5}));
+  for (QORPolyFace* const face : body->GetFaces())
+    if (std::ranges::all_of(ToSoup(*face->GetMesh()).points, [](const auto& point) { return point.z == 4; }))
+      DivideByEdge(*body, *face);
+  const BodyPtr result = BooleanRun(Road::Operator, *body, *groove)(Subtraction);
+  EXPECT_EQ(result->GetNbFaces(), 6 + 1 + 3 + 2);  // the top is in two parts, and both are divided
+
+  double length = 0;
+  for (const QORPolyEdge* edge : result->GetEdges()) {
+    std::vector<QORMathPoint> points;
+    for (const int row : QORPolyCurveVertexIterator(*Poly::GetCurve(edge)))
+      Poly::GetCurve(edge)->GetVertexPosition(row, points.emplace_back());
+    for (std::size_t i = 1; i < points.size(); ++i) length += points[i].DistanceTo(points[i - 1]);
+  }
+  constexpr double Width = 1.2, Side = 4, Depth = 1;
+  const double ofGroove = 4 * Side + 4 * Depth + 2 * Width;
+  EXPECT_NEAR(length, 12 * Side - 2 * Width + ofGroove + std::sqrt(2) * (Side - Width), 1e-9);
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Between, Road::Exact),

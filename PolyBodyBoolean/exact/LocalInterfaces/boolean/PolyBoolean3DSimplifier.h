@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "PolyBoolean3DBoundary.h"
@@ -33,6 +34,9 @@ struct CutSurface {
   std::vector<std::array<int, 3>> corners;
   std::vector<QORMathVector> directions;  ///< by triangle: the unit normal that it had before rounding
   std::vector<int> faces;                 ///< by triangle: a number for its face
+  /// The points, all of them ends, of edges that lie within one face: the lower number first, in ascending
+  /// order.
+  std::vector<std::pair<int, int>> innerEdges;
 };
 
 /// Does the same for a surface whose faces and edges are known already, and keeps all of them: a triangle

@@ -69,17 +69,18 @@ struct Ring {
 class Simplifier {
  public:
   /// `directions`: for each triangle the unit normal that it had before rounding. `faces`: for each triangle
-  /// a number for the face whose borders stay, or empty. `keepsCells`: whether also the triangles stay in
-  /// their faces, and each border between two of them stays one.
+  /// a number for the face whose borders stay, or empty. `cells`: the surface of which also all faces and
+  /// edges stay what they are, or null.
   Simplifier(std::vector<Point> points, std::vector<Boundary::Triangle>& triangles,
-             std::vector<QORMathVector> directions, std::vector<int> faces, bool keepsCells, ThreadMode mode)
+             std::vector<QORMathVector> directions, std::vector<int> faces, const CutSurface* cells,
+             ThreadMode mode)
       : _points(std::move(points)),
         _triangles(triangles),
         _directions(std::move(directions)),
         _faces(std::move(faces)),
-        _keepsCells(keepsCells),
+        _cells(cells),
         _mode(mode),
-        _corners(keepsCells ? triangles : MergeClosePoints(), _points.size()) {}
+        _corners(cells ? triangles : MergeClosePoints(), _points.size()) {}
 
   /// Returns the pairs of shells that have lost the wall between them.
   std::vector<std::pair<int, int>> Run() {
@@ -199,7 +200,7 @@ class Simplifier {
   /// Removes a triangle together with the one that has the same corners and looks the opposite way: they are
   /// two sides of nothing. Returns false if there is no such one.
   bool RemoveIfOpposed(int t) {
-    const int opposite = _keepsCells ? -1 : FindOpposite(t);
+    const int opposite = _cells ? -1 : FindOpposite(t);
     if (opposite < 0) return false;
     _corners.Remove(t), _corners.Remove(opposite);
     if (_triangles[t].shell != _triangles[opposite].shell)
@@ -214,7 +215,7 @@ class Simplifier {
     return isFirst ? _corners.FindTriangle(b, a, c) : _corners.FindTriangle(c, b, a);
   }
   void RemoveOppositeTriangles() {
-    if (_keepsCells) return;
+    if (_cells) return;
     for (int t : Select(_triangles.size(), _mode, [&](int t) { return FindOpposite(t) >= 0; }))
       RemoveIfOpposed(t);
   }
@@ -254,7 +255,7 @@ class Simplifier {
         b, a, [&](int corner) { return _triangles[corner / 3].shell == _triangles[t].shell; });
     if (beyond < 0) return -1;
     const int u = beyond / 3, far = _corners.PointAt(CornerLists::Previous(beyond));
-    if (_keepsCells && (_faces[t] != _faces[u] || _corners.CountEdges(a, b) != 2)) return -1;
+    if (_cells && (_faces[t] != _faces[u] || _corners.CountEdges(a, b) != 2 || IsInnerEdge(a, b))) return -1;
     if (far == apex || _corners.AreJoined(apex, far)) return -1;
     if (std::min(HeightOf({b, apex, far}, _directions[u]), HeightOf({apex, a, far}, _directions[u])) <=
         std::min(HeightOf(t), HeightOf(u)))
@@ -266,6 +267,10 @@ class Simplifier {
     _directions[t] = _directions[u];
     if (!_faces.empty()) _faces[t] = _faces[u];
     return u;
+  }
+
+  bool IsInnerEdge(int a, int b) const {
+    return std::ranges::binary_search(_cells->innerEdges, std::pair(std::min(a, b), std::max(a, b)));
   }
 
   // ---- flat points ----
@@ -329,7 +334,7 @@ class Simplifier {
     if (!FindRing(point, ring)) return -1;
     const bool isSheet = SortRing(ring);
     if (const int target = isSheet ? FindNearestTarget(point, ring) : -1; target >= 0) return target;
-    if (_keepsCells) return -1;
+    if (_cells) return -1;
     const std::optional<double> folded = FoldedArea(point, ring);
     return folded || !isSheet ? FindTargetOfLeastArea(point, ring, folded) : -1;
   }
@@ -408,7 +413,7 @@ class Simplifier {
         isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
       // Two needles could still open into the two sides of a fin.
       if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0 &&
-          KeepsFaces(point, ring[i].end, ring) && (!_keepsCells || KeepsBorders(ring, i)))
+          KeepsFaces(point, ring[i].end, ring) && (!_cells || KeepsBorders(ring, i)))
         best = ring[i].end, least = squareDistance;
     }
     return best;
@@ -491,7 +496,7 @@ class Simplifier {
   std::vector<Boundary::Triangle>& _triangles;
   std::vector<QORMathVector> _directions;
   std::vector<int> _faces;
-  const bool _keepsCells;
+  const CutSurface* const _cells;
   const ThreadMode _mode;
   CornerLists _corners;
   std::vector<std::pair<int, int>> _joinedShells;
@@ -615,7 +620,7 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
     if (!faces.empty()) faces[i] = facesOfInput[arrangement.GetPiece(triangles[i].piece).origin];
   });
   Simplifier simplifier(std::move(points), triangles, std::move(directions), std::move(faces),
-                        /*keepsCells=*/false, mode);
+                        /*cells=*/nullptr, mode);
   const auto joinedShells = simplifier.Run();
   const auto storeCorners = [&] {
     ForEachIndex(near.size(), mode, [&](int i) {
@@ -676,9 +681,9 @@ std::vector<int> SimplifyWithinFaces(CutSurface& surface, ThreadMode mode) {
   std::vector<Boundary::Triangle> triangles;
   triangles.reserve(surface.corners.size());
   for (const Corners& corners : surface.corners) triangles.push_back({corners, 0, 0, false});
-  std::vector<int> targets = Simplifier(std::move(points), triangles, surface.directions, surface.faces,
-                                        /*keepsCells=*/true, mode)
-                                 .RunWithTargets();
+  std::vector<int> targets =
+      Simplifier(std::move(points), triangles, surface.directions, surface.faces, &surface, mode)
+          .RunWithTargets();
   for (std::size_t t = 0; t < triangles.size(); ++t) surface.corners[t] = triangles[t].corners;
   return targets;
 }

@@ -52,7 +52,7 @@ class RoundedSurface::Simplification {
     NumberPoints();
     DescribeTriangles();
     DescribePoints();
-    FindEndsOfEdges();
+    FindEdges();
     const std::vector<Corners> before = _cut.corners;
     const std::vector<int> targets = Poly::Boolean3D::SimplifyWithinFaces(_cut, mode);
     if (NoteTargets(targets)) NoteChanges(before, targets);
@@ -161,13 +161,14 @@ class RoundedSurface::Simplification {
       }
   }
 
-  /// Finds the points at which a border between two faces passes from one cell of an operand to another:
-  /// there an edge of the result ends.
-  void FindEndsOfEdges() {
+  /// Finds the edges that lie within one face, and the points at which a border between two faces passes from
+  /// one cell of an operand to another: there an edge of the result ends.
+  void FindEdges() {
     struct Side {
       int low, high;  ///< its ends
       int face;
       unsigned cell;
+      bool isOnEdge;
       auto operator<=>(const Side&) const = default;
     };
     std::vector<Side> sides;
@@ -176,9 +177,9 @@ class RoundedSurface::Simplification {
         const QORPolyOverlayFace& face = *GetPart(i).face;
         int a = _vertices[i][k], b = _vertices[i][(k + 1) % 3];
         const auto [low, high] = std::minmax<int>(_cut.corners[i][k], _cut.corners[i][(k + 1) % 3]);
-        if (!_cut.points[low].mayGo && !_cut.points[high].mayGo) continue;
-        if (MayBeOnEdge(face, a) && MayBeOnEdge(face, b))
-          sides.push_back({low, high, _cut.faces[i], face.GetOwnerOfBar(a, b)->id});
+        if (!MayBeOnEdge(face, a) || !MayBeOnEdge(face, b)) continue;
+        const QORPolyOverlayCell* const owner = face.GetOwnerOfBar(a, b);
+        sides.push_back({low, high, _cut.faces[i], owner->id, owner != &face});
       }
     std::ranges::sort(sides);
     std::vector<std::tuple<int, int, unsigned>> cells;  // of a point, in a face
@@ -186,10 +187,14 @@ class RoundedSurface::Simplification {
       const auto end = std::find_if(first, sides.end(), [&](const Side& side) {
         return side.low != first->low || side.high != first->high;
       });
-      if (first->face != end[-1].face)
+      if (first->face != end[-1].face) {
         for (; first != end; ++first)
           for (const int point : {first->low, first->high})
             cells.push_back({point, first->face, first->cell});
+      } else if (first->isOnEdge) {
+        _cut.innerEdges.push_back({first->low, first->high});
+        _cut.points[first->low].isEnd = _cut.points[first->high].isEnd = true;
+      }
       first = end;
     }
     std::ranges::sort(cells);
