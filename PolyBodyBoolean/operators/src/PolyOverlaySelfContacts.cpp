@@ -18,7 +18,6 @@
 #include "QORMathBox.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -27,16 +26,45 @@ namespace PolyOverlay {
 
 namespace {
 
-/// What the body of an operand remembers. On a grid the operand has another shape than its body.
+/// Makes a number of the positions of triangles, in their order. Lists that differ in a single coordinate
+/// never have the same one.
+class ShapeNumber {
+ public:
+  void Add(const QORIPolyMesh& mesh) {
+    QORMathPoint corners[3];
+    for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+      mesh.GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+      for (const QORMathPoint& corner : corners)
+        for (const int axis : {0, 1, 2}) Add(_ofAxes[axis], std::bit_cast<std::uint64_t>(corner[axis]));
+    }
+  }
+  std::uint64_t Get() const {
+    std::uint64_t number = 1;
+    for (const std::uint64_t ofAxis : _ofAxes) Add(number, ofAxis);
+    return number;
+  }
+
+ private:
+  /// Maps different numbers to different ones, whichever of its two operands they are.
+  static void Add(std::uint64_t& number, std::uint64_t next) {
+    number = (number ^ next) * 0x9E3779B97F4A7C15u;
+    number ^= number >> 32;
+  }
+
+  std::uint64_t _ofAxes[3] = {};
+};
+
+/// What the body of an operand remembers. Placed, or on a grid, the operand has another shape than its body:
+/// rounding may have parted solids that touch.
 class KnownShape {
  public:
-  explicit KnownShape(const QORPolyOverlayOperand& operand)
-      : _body(*operand.body),
-        _number(operand.overlay->GetOptions().DoGriddedArithmetic() ? 0 : GetShapeNumber(_body)) {}
-  bool IsSimple() const { return _number != 0 && _body.GetSimpleShape() == _number; }
-  void NoteSimple() const {
-    if (_number != 0) _body.NoteSimpleShape(_number);
+  explicit KnownShape(const QORPolyOverlayOperand& operand) : _body(*operand.body) {
+    ShapeNumber number;
+    for (const QORPolyOverlayFace* face : operand.faces) number.Add(*face->mesh);
+    _number = number.Get();
   }
+  bool IsSimple() const { return _number != 0 && _body.GetSimpleShape() == _number; }
+  void NoteSimple() const { _body.NoteSimpleShape(_number); }
 
  private:
   const QORPolyBody& _body;
@@ -156,23 +184,10 @@ bool MayShellsBeNested(const Surface& surface, const std::vector<int>& shellOf) 
 }  // namespace
 
 std::uint64_t GetShapeNumber(const QORPolyBody& body) {
-  // Each step maps different numbers to different ones, whichever of its two operands they are.
-  const auto add = [](std::uint64_t& number, std::uint64_t next) {
-    number = (number ^ next) * 0x9E3779B97F4A7C15u;
-    number ^= number >> 32;
-  };
-  std::uint64_t ofAxes[3] = {};
-  QORMathPoint corners[3];
+  ShapeNumber number;
   for (const QORPolyFace* face : body.GetFaces())
-    if (const QORIPolyMesh* const mesh = face->GetMesh())
-      for (const int triangle : QORIPolyMeshTriangleIterator(*mesh)) {
-        mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
-        for (const QORMathPoint& corner : corners)
-          for (const int axis : {0, 1, 2}) add(ofAxes[axis], std::bit_cast<std::uint64_t>(corner[axis]));
-      }
-  std::uint64_t number = 1;
-  for (const std::uint64_t ofAxis : ofAxes) add(number, ofAxis);
-  return number;
+    if (const QORIPolyMesh* const mesh = face->GetMesh()) number.Add(*mesh);
+  return number.Get();
 }
 
 KeySet<Triangle> FindSelfContacts(const QORPolyBodyOverlay& overlay) {

@@ -109,9 +109,9 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   QORPolyLayerList& GetLayers() { return _layers; }
   const QORPolyLayerList& GetLayers() const { return _layers; }
 
-  /// The last shape of this body that was proven to meet itself in corners and edges only, as a number made
-  /// of the positions of all triangles; 0: none. Whoever asks compares it with the present shape, so no edit
-  /// can make it untrue. Copies have it, too. Threads that read the body may note one.
+  /// A number of the last shape, made of the positions of all triangles, in which this body, placed or not,
+  /// was proven to meet itself in corners and edges only; 0: none. Whoever asks compares it with the present
+  /// shape, so no edit can make it untrue. Copies have it, too. Threads that read the body may note one.
   std::uint64_t GetSimpleShape() const { return _simpleShape.load(std::memory_order_relaxed); }
   void NoteSimpleShape(std::uint64_t number) const { _simpleShape.store(number, std::memory_order_relaxed); }
 

@@ -339,6 +339,23 @@ TEST(BooleanOperator, AnEdgeWithinAFaceStaysStraight) {
   EXPECT_NEAR(length, 12 * Side - 2 * Width + ofGroove + std::sqrt(2) * (Side - Width), 1e-9);
 }
 
+/// Rounding may part solids that touch when they are turned. What is known of them then does not hold without
+/// the turn.
+TEST(BooleanOperator, SolidsThatTouchMayBeTurnedBeforeABoolean) {
+  const BodyPtr body = MakeBody(Together({Box({0, 0, 0}, {10, 10, 10}), Box({10, 2, 2}, {20, 8, 8})})),
+                tool = MakeBody(Box({50, 50, 50}, {51, 51, 51}));
+  constexpr double AreaOfOneSolid = 600 + 4 * 60, AreaOfTool = 6;
+  for (int turn = 1; turn <= 30; ++turn) {
+    const QORMathTransformation placement(0.05 * turn, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+    QORPolyBody* turned = nullptr;
+    ASSERT_EQ(QORPolyBodyBoolean().Run(*tool, nullptr, *body, &placement, Union, turned), S_OK);
+    BodyPtr::Attach(turned);
+    EXPECT_NEAR(Area(ToSoup(*BooleanRun(Road::Operator, *body, *tool)(Union))), AreaOfOneSolid + AreaOfTool,
+                1e-9)
+        << turn;
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Between, Road::Exact),
                          [](const auto& road) { return GetName(road.param); });
 
