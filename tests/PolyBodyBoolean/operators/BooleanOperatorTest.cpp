@@ -14,6 +14,7 @@
 #include "QORPolyMeshQueries.h"
 #include "QORPolyPoint.h"
 #include "QORProgressCallback.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -155,6 +156,20 @@ TEST(BodyBoolean, AVolumeComesFromAllThatContainAPartOfIt) {
       EXPECT_EQ(origins, expected) << operation;
     }
   }
+}
+
+TEST(BodyBoolean, AFaceComesFromAllThatLieInIt) {
+  // The pin stands on the ground inside the block, so that nothing of its foot shows in the result.
+  const BodyPtr block = MakeSolid(Box({-4, -4, 0}, {4, 4, 2})),
+                pin = MakeSolid(Prism(RegularPolygon(8, 1), 0, 3));
+  QORPolyBodyBooleanOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  Recorder recorder;
+  const BodyPtr result = BooleanRun(Road::Operator, *block, *pin, options)(Union, &recorder);
+  std::set<const QORPolyCell*> origins;
+  for (const QORPolyFace* face : result->GetFaces())
+    for (const QORPolyBodyOperandCell& origin : recorder.origins[face]) origins.insert(origin.cell);
+  EXPECT_EQ(std::ssize(origins), block->GetNbFaces() + pin->GetNbFaces());
 }
 
 TEST(BodyBoolean, NormalsLookOutOfTheResult) {

@@ -61,7 +61,7 @@ class ResultFaceBuilder {
   std::vector<int> _sharedVertices;  ///< those of them that may come to lie on an edge or a vertex
   const RoundedSurface::Changes* _changes = nullptr;  ///< of `_face`
   std::vector<Image> _images;
-  std::vector<int> _goneTriangles;  ///< of `_face`; their bars still tell where the face lies
+  std::vector<Image> _goneTriangles;  ///< their bars and origins are still those of the face
   zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> _normals;  ///< of the new mesh
 };
 

@@ -128,7 +128,7 @@ HRESULT ResultFaceBuilder::BuildFromTriangles(QORPolyOverlayFace* face,
 
   QORPolyFace* const result = MakeFace(*mesh, _images.front(), sameOrientation);
   for (const Image& image : _images) face->SetTriangleResultTag(image.source, result);
-  for (const int triangle : _goneTriangles) face->SetTriangleResultTag(triangle, result);
+  for (const Image& image : _goneTriangles) face->SetTriangleResultTag(image.source, result);
   RecordSharedVertices(result);
   Report(result);
   return S_OK;
@@ -181,15 +181,15 @@ HRESULT ResultFaceBuilder::AddVertex(QORPolyMeshImpl& mesh, int vertex, int orie
 HRESULT ResultFaceBuilder::InsertTriangle(QORPolyMeshImpl& mesh, const TriangleToAdd& triangle) {
   const auto* const changed = _changes ? _changes->triangles.Find(triangle.triangle) : nullptr;
   const int* const vertices = changed ? changed->data() : triangle.vertices;
+  const int orientation = triangle.orientation < 0 ? -1 : 1;
   if (vertices[0] == vertices[1]) {
-    _goneTriangles.push_back(triangle.triangle);
+    _goneTriangles.push_back({0, triangle.triangle, orientation});
     return S_FALSE;
   }
   int corners[3];
   for (int i = 0; i < 3; ++i) corners[i] = GetRepresentative(vertices[i]);
   if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) return S_FALSE;
 
-  const int orientation = triangle.orientation < 0 ? -1 : 1;
   for (int& corner : corners) {
     if (!_resultVertices[corner])
       if (const HRESULT code = AddVertex(mesh, corner, orientation); FAILED(code)) return code;
@@ -256,7 +256,7 @@ std::vector<Origin> ResultFaceBuilder::CollectOrigins(std::vector<Origin>& every
   std::vector<Origin> origins;
   std::vector<std::size_t> counts;  // of the triangles, for each origin
   FiliationList list;
-  for (const Image& image : _images) {
+  const auto count = [&](const Image& image) {
     list = {{_face, -1, 1}};
     if (withAbsorbed && HasTriangleFiliation(_face, image.source))
       GetTriangleFiliationSet(_face, image.source, list);
@@ -269,9 +269,12 @@ std::vector<Origin> ResultFaceBuilder::CollectOrigins(std::vector<Origin>& every
       counts.resize(origins.size());
       ++counts[origin - origins.data()];
     }
-  }
+  };
+  std::ranges::for_each(_images, count);
+  // Others have taken the places of these.
+  std::ranges::for_each(_goneTriangles, count);
   for (std::size_t i = 0; i < origins.size(); ++i)
-    if (counts[i] == _images.size()) everywhere.push_back(origins[i]);
+    if (counts[i] == _images.size() + _goneTriangles.size()) everywhere.push_back(origins[i]);
   return origins;
 }
 
