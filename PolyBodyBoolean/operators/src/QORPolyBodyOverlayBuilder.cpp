@@ -94,6 +94,12 @@ bool HaveOneSurface(const QORPolyBodyOverlay& overlay) {
   return sharedArea >= LeastShare * area;
 }
 
+/// Returns true unless a look at the shells of an operand shows that it encloses no place twice.
+bool MaySolidsOverlap(const QORPolyOverlayOperand& operand) {
+  return operand.dimensions == QORPolyOverlayOperand::Solids &&
+         !AreShellsPlainSolids(operand, operand.overlay->GetThreadMode());
+}
+
 /// Returns true if two operands have met somewhere between their volumes. Near copies do so if one of them is
 /// meshed more coarsely, and neither has lost anything then.
 bool HaveBecomeOne(const QORPolyBodyOverlay& overlay, const std::vector<double>& before,
@@ -242,8 +248,7 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
   if (_attempt.way == BooleanAttempt::InOneRun)
     for (const int k : {0, 1})
       if (const QORPolyOverlayOperand& operand = *_overlay->GetOperand(k);
-          operand.dimensions == QORPolyOverlayOperand::Solids &&
-          !AreShellsPlainSolids(operand, _overlay->GetThreadMode()) && DoSolidsOverlap(*operand.body))
+          MaySolidsOverlap(operand) && DoSolidsOverlap(*operand.body))
         return Refuse(_result = E_FAIL, Refusal::Numbers);
   _result = _options->DoIterativeConstruction() ? RunPasses() : RunOnce(postProcess);
   return FAILED(_result) && _refusal == Refusal::None ? Refuse(_result, Refusal::FirstCut) : _result;
@@ -281,6 +286,10 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.doRemoveThinTriangles = _attempt.RemovesThinTriangles();
   passes.doubtfulTriangles = FindSelfContacts(*_overlay);
   _knownOverlaps = passes.doubtfulTriangles.IsEmpty() ? 0 : ~0u;
+  // Solids that lie in each other without a contact need no cut. Elsewhere an overlap comes from the passes.
+  if (_knownOverlaps == 0 && _attempt.isBeforeExactPoints)
+    for (const QORPolyOverlayOperand* operand : _overlay->GetOperands())
+      if (MaySolidsOverlap(*operand)) _knownOverlaps |= 1u << operand->index;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   const HRESULT code = _options->DoTolerant() ? RunTolerantPasses(passes) : passes.Run(_debug);
   return FAILED(code) && passes.HasFinishedFirstPass() && _refusal == Refusal::None

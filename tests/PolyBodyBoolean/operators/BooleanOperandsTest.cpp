@@ -299,6 +299,22 @@ TEST(BooleanOperator, SolidsMayBeMovedIntoEachOtherBetweenTwoBooleans) {
   }
 }
 
+/// The pin stands on the cube by its tip, so that rounding decides whether the two meet.
+TEST(BooleanOperator, ASolidWithinAnotherOneOfItsOperandChangesNothing) {
+  const Soup cube = Box({0, 0, 0}, {10, 10, 10}), both = Together({cube, Box({3, 3, 3}, {7, 7, 7})}),
+             pin = Tetrahedron({5, 5, 10}, {4, 4, 20}, {6, 4, 20}, {5, 6, 20});
+  for (int turn = 1; turn <= 10; ++turn) {
+    const QORMathTransformation motion(0.1 * turn, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+    const BodyPtr tool = MakeBody(Moved(pin, motion));
+    const auto count = [&](const Soup& soup, Operation operation) {
+      return ToSoup(*BooleanRun(Road::Operator, *MakeBody(Moved(soup, motion)), *tool)(operation))
+          .triangles.size();
+    };
+    for (const Operation operation : AllOperations)
+      EXPECT_EQ(count(both, operation), count(cube, operation)) << turn << ' ' << operation;
+  }
+}
+
 /// Adds an edge between the two triangles of a face.
 void DivideByEdge(QORPolyBody& body, QORPolyFace& face) {
   int first[3], second[3];
