@@ -39,7 +39,7 @@ class RoundedSurface {
   void Simplify(Poly::ThreadMode mode);
   /// Returns true if a triangle that has a rounded corner, or was changed, meets another one elsewhere than
   /// in corners and edges that they share, or has lost its area. All other pairs are as they were before the
-  /// rounding, so nobody searches them.
+  /// rounding, or when this was last asked, so nobody searches them.
   bool DoesCrossItself(Poly::ThreadMode mode);
 
   /// Returns null for a face that has not changed.
@@ -52,7 +52,7 @@ class RoundedSurface {
     const QORPolyOverlayFace* face;
     int triangle;
     bool isTurned, isCut;
-    bool isUnproven;  ///< it has a rounded corner, or was changed
+    bool isUnproven;  ///< it has a rounded corner, or was changed, and was not searched since
   };
   using Corners = std::array<int, 3>;
 

@@ -49,6 +49,7 @@ void RoundedSurface::Weld(Poly::ThreadMode mode) {
 }
 
 bool RoundedSurface::DoesCrossItself(Poly::ThreadMode mode) {
+  if (std::ranges::none_of(_parts, &Part::isUnproven)) return false;
   Weld(mode);
   MeshAccess mesh;
   mesh.points = _points;
@@ -62,10 +63,12 @@ bool RoundedSurface::DoesCrossItself(Poly::ThreadMode mode) {
     for (int t = 0; t < mesh.Size(); ++t)
       if (mesh.origins[t] & MeshAccess::Unproven) mesh.ChooseProjection(t);
     const Poly::MeshArrangement::TriangleTree tree(mesh, mode);
-    return !Poly::MeshArrangement::IntersectionSearch(mesh, tree, mode).Run().empty();
+    if (!Poly::MeshArrangement::IntersectionSearch(mesh, tree, mode).Run().empty()) return true;
   } catch (const Poly::ExceptionHR&) {  // a triangle without an area
     return true;
   }
+  for (Part& part : _parts) part.isUnproven = false;
+  return false;
 }
 
 const RoundedSurface::Changes* RoundedSurface::FindChanges(const QORPolyOverlayFace& face) const {

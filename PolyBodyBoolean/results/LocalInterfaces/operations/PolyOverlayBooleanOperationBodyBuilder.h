@@ -43,8 +43,8 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   /// it was cut. Where corners of the solid lie within the tolerance on both sides of the surface, this gets
   /// them all, and would go on along the wall from one to the next.
   bool HasBecomeWall(const QORPolyOverlayFace* face, int triangle) const;
-  /// Rounds the surface of the result, and takes out what that would fold. Returns true if it crosses itself
-  /// all the same.
+  /// Rounds the surface of the result, and takes out what the shape does not need. Returns true if it crosses
+  /// itself before or after that.
   bool DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay);
 
   int _type;

@@ -113,6 +113,9 @@ bool BooleanOperationBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverla
       _surface->Add(*face, triangle, side < 0);
     }
   }
+  // Where two faces lie on each other but for rounding, these crossings could be taken out, but many slivers
+  // of both faces would stay.
+  if (_surface->DoesCrossItself(overlay.GetThreadMode())) return true;
   // Pieces of a face that come from different cells become faces of their own, which only the result knows.
   if (!overlay.GetOptions().DoBuildTopoConsistentFiliation()) _surface->Simplify(overlay.GetThreadMode());
   return _surface->DoesCrossItself(overlay.GetThreadMode());
