@@ -1,6 +1,7 @@
 #include "QORPolyBodyCombine.h"
 
 #include "PolyOverlayCheckAndHeal.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayHeldOperands.h"
@@ -69,9 +70,15 @@ class QORPolyBodyCombineImpl {
     if (operands.size() < 2) return E_FAIL;
     _debug = NewDebugContext(options);
     if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eCombine);
-    const QORPolyBodyOverlayOptions optionsOfRun = GetOptionsOfRun();
-    _builder = std::make_unique<QORPolyBodyOverlayBuilder>(optionsOfRun, _debug.get());
-    const HRESULT code = BuildOverlay(!UsesRules(optionsOfRun) || optionsOfRun.DoIterativeConstruction());
+    QORPolyBodyOverlayOptions optionsOfRun = GetOptionsOfRun();
+    HRESULT code = BuildOverlay(optionsOfRun);
+    if (FAILED(code) && !optionsOfRun.DoTolerant() && _builder->GetOverlay()) {
+      // Slanted faces that lie in one plane do so only up to rounding.
+      optionsOfRun.SetOverlayingTolerance(GetBoxScale(*_builder->GetOverlay()));
+      optionsOfRun.SetDoTolerant(true);
+      optionsOfRun.SetDisableIterativeOverlay(false);
+      code = BuildOverlay(optionsOfRun);
+    }
     if (FAILED(code) || !_builder->GetOverlay()) {
       _builder.reset();
       return code;
@@ -115,7 +122,9 @@ class QORPolyBodyCombineImpl {
     return chosen;
   }
 
-  HRESULT BuildOverlay(bool cutsAtOnce) {
+  HRESULT BuildOverlay(const QORPolyBodyOverlayOptions& optionsOfRun) {
+    const bool cutsAtOnce = !UsesRules(optionsOfRun) || optionsOfRun.DoIterativeConstruction();
+    _builder = std::make_unique<QORPolyBodyOverlayBuilder>(optionsOfRun, _debug.get());
     const QORPolyBodyOperandInfo &a = operands[0], &b = operands[1];
     HRESULT code = S_FALSE;
     if (QORPolyIsWireBody(*b.body) != S_OK) {

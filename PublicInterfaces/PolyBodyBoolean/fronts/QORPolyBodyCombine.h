@@ -23,8 +23,8 @@ class QORPolyBodyNaryObserver;
 /// not hang together with it, so such lumps and sheets are left out, except by `eBothSides`.
 ///
 /// The operands are never changed, and the result stands in the frame of the first. One `Run` can serve
-/// several results. There is no second attempt: where slanted faces lie in one plane only up to rounding, a
-/// run without a tolerance may fail.
+/// several results. If it fails without a tolerance, it is made again, and takes for equal what differs by
+/// rounding only, as slanted faces in one plane do.
 class QOR_EXPORT QORPolyBodyCombine {
  public:
   /// Which part of the first operand stays, and which of the second.

@@ -69,6 +69,18 @@ TEST_P(Combine, TwoSolids) {
   Check(_cube, Box({0, 0, 0}, {1, 4, 4}), {{{96, 64}, {80, 48}, {0, 0}, {48, 16}}}, 112);
 }
 
+TEST_P(Combine, TurnedSolidsOnACommonFloor) {
+  for (int i = 0; i < Cases(8); ++i) {
+    const QORMathTransformation motion = RandomMotion(_random);
+    const BodyPtr cube = MakeBody(Moved(_cube, motion)),
+                  box = MakeBody(Moved(Box({2, 1, 0}, {6, 6, 4}), motion));
+    QORPolyBodyCombine combine(&_options);
+    ASSERT_EQ(combine.Run(*cube, nullptr, *box, nullptr), S_OK);
+    for (const auto& [mode, volume] : {std::pair(1, 120), {2, 40}, {3, 56}, {4, 24}})
+      EXPECT_NEAR(Volume(ToSoup(*combine.GetResult(nullptr, mode))), volume, 1e-9) << mode;
+  }
+}
+
 TEST_P(Combine, ASolidAndASheet) {
   // The sheet has the area 400, of which 16 lie in the cube; the cube has 64 above it and 32 below.
   for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(_random)}) {
