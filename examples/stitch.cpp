@@ -21,7 +21,7 @@ void Run(Arguments& arguments) {
   Stopwatch watch;
   Mesh result = watch.Time([&] { return Sew(mesh, tolerance); });
   if (result.triangles.empty()) throw std::runtime_error("the tolerance is larger than the mesh");
-  // Stitching makes the pieces agree with each other, not with the outside.
+  // Stitching makes the pieces agree with each other, and with the outside only if all is closed.
   ChooseSides(result, mesh);
   WriteMesh(arguments[1], result);
   watch.Report(result);

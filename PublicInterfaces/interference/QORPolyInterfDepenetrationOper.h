@@ -13,7 +13,7 @@
 /// Tells how far and in which direction the vertices of two solids that overlap have to move to come apart:
 /// each goes to the nearest point of the other body's surface around their common region. Where a body has no
 /// vertex in a region, the ends of its edges through that region get the shortest way from these edges to the
-/// other body.
+/// other body, which may fall a little short.
 ///
 /// It speaks of the vertices and edges of the bodies, not of those of their meshes: bodies without any get no
 /// answer.

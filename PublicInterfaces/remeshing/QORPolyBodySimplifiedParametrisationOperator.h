@@ -12,7 +12,8 @@
 ///
 /// The *projection body* has the triangles of the input, laid on the twin. The position mapping finds a point
 /// of the twin on it; the same place of the *initial clone*, which has the same numbers, is the point of the
-/// input. QORPolyBodySimplifiedParamSubdivComputer subdivides the twin that way.
+/// input, exactly on edges and flat faces, and up to a fraction of a triangle on curved ones.
+/// QORPolyBodySimplifiedParamSubdivComputer subdivides the twin that way.
 class QOR_EXPORT QORPolyBodySimplifiedParametrisationOperator {
  public:
   /// Holds the body, and does not change it.

@@ -40,8 +40,10 @@ class QOR_EXPORT QORPolyBodyCellContactOperator {
   /// Calls the visitor with each contact, always in the same order. What it returns is ignored.
   void GetCellContact(const ContactVisitor& visitor) const;
 
-  /// Builds one body out of all operands, in which the curves and the borders of the contacts are edges. To
-  /// be called once after `ComputeContacts`. The observer may be null. A failure leaves `result` as it was.
+  /// Builds one body out of all operands, in which the curves and the borders of the contacts are edges. The
+  /// operands have no cells in common there. Corners of contacts that lie near each other, or near a vertex
+  /// of a mesh, become one: at the default resolution they may move by a third of a millimetre. To be called
+  /// once after `ComputeContacts`. The observer may be null. A failure leaves `result` as it was.
   HRESULT ComputeImprint(zul::SharedPtr<QORPolyBody>& result, QORPolyBodyNaryObserver* observer);
 
   class Impl;

@@ -34,8 +34,9 @@ class QORTolerance;
 /// memory, if the mesh is a QORPolyMeshImpl.
 ///
 /// `result` may be null. The body stands on the working mesh. It has a face for each shell and a volume for
-/// each piece of material and each cavity; cavities carry the flag Poly::VoidVolume. eBooleanNone gives one
-/// face with all triangles, cut along each other, and no volume.
+/// each piece of material and each cavity; cavities carry the flag Poly::VoidVolume. Before the faces of
+/// several shells can be edited, call Poly::SubstituteWithEditableGeometry. eBooleanNone gives one face with
+/// all triangles, cut along each other, and no volume.
 class QOR_EXPORT QORPolyExactBoolean3D {
  public:
   /// Tells which places belong to the result.

@@ -19,7 +19,8 @@ class QORProgressCallback;
 ///
 /// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts, so they refuse one with holes
 /// that are not filled. A closed body that declares no volumes is turned outwards, if it has come inside out
-/// as a whole.
+/// as a whole. If only some of its pieces are, kind 2 turns these, and the other kinds leave them as they
+/// are.
 class QOR_EXPORT QORPolyBodyRepair {
  public:
   template <int Kind>
