@@ -41,7 +41,11 @@ TEST(GriddedBoolean, BoxesOnAGridGiveTheirVolumesAndCloseByTheirEdges) {
       }
       common *= std::max(0.0, std::min(high[0][axis], high[1][axis]) - std::max(low[0][axis], low[1][axis]));
     }
-    const Body a = BoxBody(low[0], high[0]), b = BoxBody(low[1], high[1]);
+    const auto make = [&](int k) {  // in three of four runs one of them, or both, are inside out
+      const test::Soup box = test::Box(low[k], high[k]);
+      return test::MakeBody((run >> k) % 2 ? test::Reversed(box) : box, test::SidesOfBox(box));
+    };
+    const Body a = make(0), b = make(1);
     const double expected[] = {volumes[0] + volumes[1] - common, common, volumes[0] - common};
     for (int operation = 1; operation <= 3; ++operation) {
       const Body result = Combine(a, b, static_cast<QORPolyBoolean::BooleanOperation>(operation));
