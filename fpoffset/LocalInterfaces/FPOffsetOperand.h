@@ -22,7 +22,8 @@ class Operand {
   Operand(const QORPolyBody& body, const QORMathTransformation* transformation, double distance);
 
   Corners GetCorners(int triangle) const;
-  QORMathPoint GetPosition(int vertex) const;
+  /// The same point for all vertices of a piece that vanishes beside the distance. The mesh keeps its shape.
+  const QORMathPoint& GetPosition(int vertex) const { return _positions[vertex]; }
   /// 1 when the solid lies behind the triangle and not in front of it, else 0.
   int GetSolidJump(int triangle) const;
   /// Whether any triangle bounds a solid.
@@ -41,7 +42,8 @@ class Operand {
   QORPolyBodyToPolyMeshConverterMap map;
 
  private:
-  std::vector<char> _isClosed;  ///< by triangle; empty if the body has volumes
+  std::vector<QORMathPoint> _positions;  ///< by vertex
+  std::vector<char> _isClosed;           ///< by triangle; empty if the body has volumes
   bool _hasSolid = false, _hasLeak = false, _hasSheetBesideSolids = false;
 };
 

@@ -148,10 +148,10 @@ FPOffsetDirections::FPOffsetDirections(const Operand& operand, const Options& op
       _vertices(operand.mesh->GetNbVertices() + 1) {
   const ThreadMode mode = options.IsMTOn() ? AllThreads : CallingThread;
   ForEachIndex(_triangles.size() - 1, mode, [&](int i) {
-    const Corners v = operand.GetCorners(i + 1);
-    _triangles[i + 1] =
-        EvaluateTriangle(operand.GetPosition(v[0]), operand.GetPosition(v[1]), operand.GetPosition(v[2]));
-    _triangles[i + 1].vertices = v;
+    QORMathPoint a, b, c;
+    ThrowIfFailed(operand.mesh->GetTrianglePoints(i + 1, a, b, c));
+    _triangles[i + 1] = EvaluateTriangle(a, b, c);
+    _triangles[i + 1].vertices = operand.GetCorners(i + 1);
   });
   const auto computeVertices = [this](std::size_t begin, std::size_t end, unsigned) {
     QORRawCollint triangles;

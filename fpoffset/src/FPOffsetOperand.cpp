@@ -8,6 +8,7 @@
 #include <set>
 
 #include "FPOffsetShells.h"
+#include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
@@ -19,28 +20,84 @@ namespace Poly::FPOffset {
 
 namespace {
 
+/// What hangs together in a mesh, if only at vertices. A piece that vanishes beside the distance is a
+/// *point*: its shape only tells in which directions the vertices move, and gets a size of about 1 in the
+/// mesh. Offset as it is, it would give many slivers that all cross each other.
+class Pieces {
+ public:
+  struct Piece {
+    QORMathBox box;
+    bool isPoint = false;
+    double noise = 0;  ///< triangles no higher than that count as flat
+  };
+
+  Pieces(QORPolyMeshImpl& mesh, double distance)
+      : _sets(mesh.GetMaxVertexIndex() + 1), _pieces(_sets.Size()) {
+    for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+      Corners corners;
+      ThrowIfFailed(mesh.GetTriangle(triangle, corners.data()));
+      _sets.Unite(corners[0], corners[1]);
+      _sets.Unite(corners[0], corners[2]);
+    }
+    QORMathPoint p;
+    for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+      ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
+      // Beyond that, normals no longer fit into numbers.
+      if (!p.IsFinite() || GetReach(p) > QORMathInfinite) ThrowExceptionHR(E_INVALIDARG);
+      _pieces[_sets.Find(vertex)].box.AddInside(p);
+    }
+    for (Piece& piece : _pieces)
+      if (!piece.box.IsEmpty()) Judge(piece, distance);
+    for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+      const Piece& piece = Get(vertex);
+      if (!piece.isPoint) continue;
+      ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
+      for (const int axis : {0, 1, 2})
+        p[axis] = std::ldexp(p[axis] - piece.box.GetLow()[axis], GetEnlargement(piece));
+      ThrowIfFailed(mesh.SetVertexPosition(vertex, p));
+    }
+  }
+
+  const Piece& Get(int vertex) const { return _pieces[_sets.Find(vertex)]; }
+
+ private:
+  static double GetReach(const QORMathPoint& p) {
+    return std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  }
+  static double GetSize(const Piece& piece) {
+    const QORMathVector size = piece.box.GetDiagonal();
+    return std::hypot(size.x, size.y, size.z);
+  }
+  static int GetEnlargement(const Piece& piece) {
+    return GetSize(piece) > 0 ? -std::ilogb(GetSize(piece)) : 0;
+  }
+
+  static void Judge(Piece& piece, double distance) {
+    constexpr double Precision = std::numeric_limits<double>::epsilon();
+    constexpr double Rounding = 8 * Precision;  // of a few motions
+    // How far files round is not known. What is so low in both respects matters to no offset.
+    constexpr double ShareOfDistance = 1e-4, ShareOfSize = 1e-5;
+    const double size = GetSize(piece);
+    // Where size and distance balance, rounding turns the sides of the offset by as much as it would be off.
+    piece.isPoint = size < std::sqrt(Precision) * distance;
+    piece.noise =
+        piece.isPoint
+            ? ShareOfSize
+            : std::max(Rounding * std::max(GetReach(piece.box.GetLow()), GetReach(piece.box.GetHigh())),
+                       std::min(ShareOfDistance * distance, ShareOfSize * size));
+  }
+
+  DisjointSets _sets;
+  std::vector<Piece> _pieces;  ///< by lowest vertex
+};
+
 /// Takes *flat* triangles out of a mesh, and keeps their neighbours joined. A triangle is flat when it is no
 /// higher than the rounding of the coordinates, in the file that it comes from as well: its normal, if it has
 /// one, may point anywhere.
 class FlatTriangleRemover {
  public:
-  FlatTriangleRemover(QORPolyMeshImpl& mesh, QORPolyBodyToPolyMeshConverterMap& map, double distance)
-      : _mesh(mesh), _map(map) {
-    constexpr double Rounding = 8 * std::numeric_limits<double>::epsilon();  // of a few motions
-    // How far files round is not known. What is so low in both respects matters to no offset.
-    constexpr double ShareOfDistance = 1e-4, ShareOfSize = 1e-5;
-    QORMathBox box;
-    for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
-      QORMathPoint p;
-      ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
-      // Beyond that, normals no longer fit into numbers.
-      const double reach = std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
-      if (!p.IsFinite() || reach > QORMathInfinite) ThrowExceptionHR(E_INVALIDARG);
-      _noise = std::max(_noise, Rounding * reach);
-      box.AddInside(p);
-    }
-    _noise = std::max(_noise, std::min(ShareOfDistance * distance, ShareOfSize * box.GetDiagonal().Norm()));
-  }
+  FlatTriangleRemover(QORPolyMeshImpl& mesh, QORPolyBodyToPolyMeshConverterMap& map, const Pieces& pieces)
+      : _mesh(mesh), _map(map), _pieces(pieces) {}
 
   /// The longest go first. In another order, flat triangles on one line can cut each other for ever.
   void Run() {
@@ -72,9 +129,10 @@ class FlatTriangleRemover {
     const double opposite[3] = {(p[1] - p[2]).Norm(), (p[2] - p[0]).Norm(), (p[0] - p[1]).Norm()};
     const auto middle = std::max_element(opposite, opposite + 3) - opposite;
     const auto a = (middle + 1) % 3, b = (middle + 2) % 3;
+    const double noise = _pieces.Get(v[0]).noise;
     const bool hasArea = QORPolyComputeTriangleNormal(p[0], p[1], p[2]) != QORMathVector();
-    if (hasArea && ((p[middle] - p[a]) ^ (p[b] - p[a]).Normalized()).Norm() > _noise) return {};
-    const int twin = opposite[b] <= _noise ? v[a] : opposite[a] <= _noise ? v[b] : 0;
+    if (hasArea && ((p[middle] - p[a]) ^ (p[b] - p[a]).Normalized()).Norm() > noise) return {};
+    const int twin = opposite[b] <= noise ? v[a] : opposite[a] <= noise ? v[b] : 0;
     return Flat{v[a], v[b], v[middle], twin, opposite[middle], hasArea};
   }
 
@@ -111,31 +169,10 @@ class FlatTriangleRemover {
 
   QORPolyMeshImpl& _mesh;
   QORPolyBodyToPolyMeshConverterMap& _map;
-  double _noise = 0;
+  const Pieces& _pieces;
   std::priority_queue<std::pair<double, int>> _queue;  ///< triangles by their lengths
   std::set<std::pair<int, int>> _cutBars;
 };
-
-/// A body that vanishes beside the distance, even in the square of the precision, makes offset points with
-/// tiny and large coordinates, and exact numbers of hundreds of digits for what meets there. Enlarged about
-/// the origin by a power of two it has the same shape, and still vanishes: all sums round as before.
-void EnlargeVanishing(QORPolyMeshImpl& mesh, double distance) {
-  constexpr double Precision = std::numeric_limits<double>::epsilon();
-  double reach = 0;
-  QORMathPoint p;
-  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
-    ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
-    reach = std::max({reach, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
-  }
-  const double vanishing = Precision * Precision * distance;
-  if (reach == 0 || !(reach < vanishing)) return;
-  const int power = std::ilogb(vanishing) - std::ilogb(reach);
-  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
-    ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
-    const QORMathPoint enlarged(std::ldexp(p.x, power), std::ldexp(p.y, power), std::ldexp(p.z, power));
-    ThrowIfFailed(mesh.SetVertexPosition(vertex, enlarged));
-  }
-}
 
 }  // namespace
 
@@ -146,13 +183,21 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
   QORPolyBodyToPolyMeshConverter converter;
   converter.SetMap(&wholeMap);
   ThrowIfFailed(converter.Run(body, *whole, transformation));
-  EnlargeVanishing(*whole, distance);
-  FlatTriangleRemover(*whole, wholeMap, distance).Run();
+  const Pieces pieces(*whole, distance);
+  FlatTriangleRemover(*whole, wholeMap, pieces).Run();
 
   std::vector<int> vertices, triangles;
   mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::NewCompact(*whole, vertices, triangles));
   if (!mesh) ThrowExceptionHR(E_FAIL);
-  for (int v = 1; v <= std::ssize(vertices); ++v) map.SetVertex(v, wholeMap.GetVertex(vertices[v - 1]));
+  _positions.resize(vertices.size() + 1);
+  for (int v = 1; v <= std::ssize(vertices); ++v) {
+    map.SetVertex(v, wholeMap.GetVertex(vertices[v - 1]));
+    ThrowIfFailed(mesh->GetVertexPosition(v, _positions[v]));
+    const Pieces::Piece& piece = pieces.Get(vertices[v - 1]);
+    if (!piece.isPoint) continue;
+    // Without digits that no sum with the distance has.
+    for (const int axis : {0, 1, 2}) _positions[v][axis] = piece.box.GetLow()[axis] + distance - distance;
+  }
   for (int t = 1; t <= std::ssize(triangles); ++t) map.SetTriangle(t, wholeMap.GetTriangle(triangles[t - 1]));
 
   if (body.GetNbVolumes() == 0) {
@@ -172,12 +217,6 @@ Corners Operand::GetCorners(int triangle) const {
   Corners corners;
   ThrowIfFailed(mesh->GetTriangle(triangle, corners.data()));
   return corners;
-}
-
-QORMathPoint Operand::GetPosition(int vertex) const {
-  QORMathPoint position;
-  ThrowIfFailed(mesh->GetVertexPosition(vertex, position));
-  return position;
 }
 
 bool Operand::IsAllSolid() const {

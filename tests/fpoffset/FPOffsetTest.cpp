@@ -166,9 +166,28 @@ TEST(FPOffset, TellsWhenASheetGoesBecauseSolidsShrink) {
 }
 
 TEST(FPOffset, BodiesThatVanishBesideTheDistanceKeepTheirShape) {
-  for (const double size : {1e-12, 1e-33, 1e-150})
-    EXPECT_NEAR(Volume(Offset(Box({size, size, size}, {3 * size, 3 * size, 3 * size}), 0.5, false)), 1, 1e-10)
-        << size;
+  for (const double size : {1e-7, 1e-12, 1e-33, 1e-150}) {
+    const Soup speck = Box({size, size, size}, {3 * size, 3 * size, 3 * size});
+    EXPECT_NEAR(Volume(Offset(speck, 0.5, false)), 1, 1e-10 + 12 * size) << size;
+    // Beside a part they grow, too, and shrink to nothing.
+    const Soup both = Together({speck, Box({5, 5, 5}, {9, 9, 9})});
+    EXPECT_NEAR(Volume(Offset(both, 0.5, false)), 1 + 125, 1e-10 + 12 * size) << size;
+    EXPECT_NEAR(Volume(Offset(both, -0.5, false)), 27, 1e-10) << size;
+  }
+}
+
+TEST(FPOffset, CrossingTrianglesHaveTheSameOffsetHoweverSmall) {
+  constexpr int Count = 14;
+  const auto getVolume = [](double size) {
+    Soup soup;
+    for (int i = 0; i < Count; ++i) {
+      soup.points.push_back(QORMathPoint(std::cos(3 * i), std::cos(5 * i), std::cos(7 * i)) * size);
+      for (const int step : {1, 2}) soup.triangles.push_back({i, (i + step) % Count, (i + 5) % Count});
+    }
+    return Volume(Offset(soup, 1, false, 0.2));
+  };
+  const double expected = getVolume(1e-3);
+  for (const double size : {1e-14, 1e-38}) EXPECT_NEAR(getVolume(size) / expected, 1, 0.02) << size;
 }
 
 TEST(FPOffset, TrianglesWithoutAreaDoNoHarm) {
