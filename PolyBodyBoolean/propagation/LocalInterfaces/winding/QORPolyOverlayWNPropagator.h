@@ -106,8 +106,7 @@ class QORPolyOverlayWNPropagator {
 
   // For assertions, on what comes in and on what goes out.
   /// Returns true if two triangles of one operand have the same corners and jumps that add up. They should be
-  /// one triangle. The two sides of a fold, whose jumps cancel each other, may stay, and so may what the
-  /// caller has handed in: two untouched faces on each other.
+  /// one triangle. The two sides of a fold, whose jumps cancel each other, may stay.
   bool HasDoubledTriangle() const;
   /// Returns true if the triangles at each bar that has only two agree on the numbers between them.
   bool DoNeighboursAgree() const;

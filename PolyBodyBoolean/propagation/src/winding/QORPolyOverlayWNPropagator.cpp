@@ -130,7 +130,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   _sheets.Build(
       _overlay, [this](Face* face, int triangle) { return Accepts(face, triangle); },
       RefuseBorders || numbersVolumes, _filter ? Poly::CallingThread : _overlay.GetThreadMode());
-  QOR_ASSERT(!HasDoubledTriangle());
+  // Without contacts nothing was cut, and the caller may have handed in a surface twice.
+  QOR_ASSERT(_overlay.GetNbPoints() == 0 || !HasDoubledTriangle());
   ChooseStoredOperands();
   SpaceGraph graph = FindRegions(false);
   if (graph.HasContradiction() && _isOrderDoubtful)
@@ -165,7 +166,6 @@ bool QORPolyOverlayWNPropagator::HasDoubledTriangle() const {
     for (std::size_t i = 0; i < onBar.size(); ++i)
       for (std::size_t j = 0; j < i; ++j)
         isDoubled |= onBar[i].face->operand == onBar[j].face->operand &&
-                     !(onBar[i].face->IsUntouched() && onBar[j].face->IsUntouched()) &&
                      getJump(onBar[i]) * getJump(onBar[j]) > 0 &&
                      ImplicitArePointsEqual3D(onBar[i].GetExactPosition(2), onBar[j].GetExactPosition(2));
   });
