@@ -52,7 +52,7 @@ void Run(Arguments& arguments) {
   const auto isFree = [](const QORPolyEdge* edge) { return edge->GetUses().size() < 2; };
   const long nbFree = std::count_if(body->GetEdges().begin(), body->GetEdges().end(), isFree);
   Mesh result = GetMesh(*body);
-  // The join turns the faces of each shell like its first one, which may look inwards.
+  // A cavity turns with the solid around it, and may have looked the wrong way before.
   ChooseSides(result, Mesh());
   WriteMesh(arguments[1], result);
   std::printf("%d faces, %d edges and %d vertices; %ld edges are free\n", body->GetNbFaces(),

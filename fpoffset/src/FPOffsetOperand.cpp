@@ -7,9 +7,9 @@
 #include <queue>
 #include <set>
 
-#include "FPOffsetShells.h"
 #include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
+#include "PolyMeshShells.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
 #include "QORMathConstants.h"
@@ -201,10 +201,10 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
   for (int t = 1; t <= std::ssize(triangles); ++t) map.SetTriangle(t, wholeMap.GetTriangle(triangles[t - 1]));
 
   if (body.GetNbVolumes() == 0) {
-    const Shells shells(*mesh);
+    const MeshShells shells(*mesh);
     _isClosed.resize(mesh->GetNbTriangles() + 1);
     for (int t = 1; t <= mesh->GetNbTriangles(); ++t) _isClosed[t] = shells.Get(t).isClosed;
-    _hasLeak = std::ranges::any_of(shells.GetAll(), &Shells::Shell::IsNearlyClosed);
+    _hasLeak = std::ranges::any_of(shells.GetAll(), &MeshShells::Shell::IsNearlyClosed);
   } else {
     _hasSheetBesideSolids = std::ranges::any_of(body.GetFaces(), [](const QORPolyFace* face) {
       return face->GetMesh() && face->GetVolumeUses().empty();

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "FPOffsetShells.h"
 #include "PolyExceptionHR.h"
+#include "PolyMeshShells.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
@@ -30,7 +30,7 @@ double GetArea(const QORPolyMeshImpl& mesh) {
 }
 
 /// Returns the closed shells of a mesh, or the open ones. Those that are inside out are turned.
-MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const Shells& shells, bool isClosed,
+MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const MeshShells& shells, bool isClosed,
                    const std::vector<char>& isTurned) {
   const MeshPtr result = MakeMesh();
   int added;
@@ -61,7 +61,7 @@ zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body,
   if (body.GetNbVolumes() != 0) return nullptr;
   const MeshPtr mesh = MakeMesh();
   ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation));
-  const Shells shells(*mesh);
+  const MeshShells shells(*mesh);
   const std::vector<char> isTurned = shells.FindTurned();
   const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;
   if (!isAnyTurned && !shells.MayMeet()) return nullptr;

@@ -21,7 +21,8 @@ class QORPolyBodyNaryObserver;
 ///     if (SUCCEEDED(join.Run())) join.GetResult(shell);
 ///
 /// Each seam becomes one edge. One of its two borders moves onto the other, and both get the other's
-/// vertices. Faces that hang together turn like the first of them, so a closed shell may come out inside out.
+/// vertices. Faces that hang together turn like the first of them. A closed shell that would look inwards is
+/// turned, together with all that lies in it.
 /// Borders that have no edge are not sewn. The operands are never changed, and the result stands in the frame
 /// of the first.
 ///

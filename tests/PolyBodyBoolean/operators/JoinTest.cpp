@@ -62,7 +62,7 @@ testing::AssertionResult IsShellLike(const BodyPtr& body, const test::Soup& soli
     return testing::AssertionFailure() << rule;
   for (const QORPolyEdge* edge : body->GetEdges())
     if (edge->GetUses().size() != 2) return testing::AssertionFailure() << "an edge has not two faces";
-  if (std::abs(std::abs(test::Volume(joined)) - test::Volume(solid)) > Tolerance * test::Area(solid))
+  if (std::abs(test::Volume(joined) - test::Volume(solid)) > Tolerance * test::Area(solid))
     return testing::AssertionFailure() << "volume " << test::Volume(joined);
   return testing::AssertionSuccess();
 }
@@ -120,6 +120,38 @@ TEST(Join, HundredsOfLooseTrianglesKeepTheirOrigins) {
     ASSERT_EQ(origins.size(), 1u);
     EXPECT_EQ(origins[0].cell, sheets[origins[0].tag]->GetFace(1));
     EXPECT_LT(test::Distance(test::ToSoup(*face), test::ToSoup(*sheets[origins[0].tag])), Tolerance);
+  }
+}
+
+TEST(Join, ClosedShellsLookOutwardsAndCavitiesStay) {
+  struct : QORPolyBodyNaryObserver {
+    void UneditedSurface(QORPolyFace*, QORPolyFace*, QORPolyBody*, int, int orientation,
+                         const QORMapOfIntToInt&) override {
+      nbTurned += orientation < 0;
+    }
+    int nbTurned = 0;
+  } observer;
+  const test::Soup box = test::Box({0, 0, 0}, {4, 4, 4});
+  const std::vector<test::Soup> shells{test::Reversed(box), test::Box({1, 1, 1}, {2, 2, 2}),
+                                       test::Box({5, 0, 0}, {7, 1, 1})};
+  const std::vector<int> sides = test::SidesOfBox(box);
+  for (const int level : Levels) {
+    QORPolyBodyNaryJoin join;
+    join.SetOptions(OptionsAt(level));
+    join.SetObserver(&observer);
+    for (const test::Soup& shell : shells)
+      for (int side = 0; side < 6; ++side) {
+        test::Soup sheet{shell.points, {}};
+        for (std::size_t t = 0; t < sides.size(); ++t)
+          if (sides[t] == side) sheet.triangles.push_back(shell.triangles[t]);
+        join.AddPolyBody(*MakeSheet(sheet), nullptr);
+      }
+    ASSERT_EQ(join.Run(), S_OK);
+    QORPolyBody* result = nullptr;
+    observer.nbTurned = 0;
+    join.GetResult(result);
+    EXPECT_NEAR(test::Volume(test::ToSoup(*BodyPtr::Attach(result))), 64 - 1 + 2, 1e-9) << level;
+    EXPECT_EQ(observer.nbTurned, 12) << level;
   }
 }
 

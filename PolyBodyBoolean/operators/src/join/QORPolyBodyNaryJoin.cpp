@@ -4,7 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#include "PolyExceptionHR.h"
 #include "PolyHWOPatches.h"
+#include "PolyMeshShells.h"
 #include "PolyOverlayConformityIssue.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayCurveRegularizer.h"
@@ -18,6 +20,7 @@
 #include "PolyOverlayResultServices.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayWholeFaces.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBody.h"
@@ -56,7 +59,7 @@ class QORPolyBodyNaryJoinImpl {
   BodyPtr GatherOperands() const;
   HRESULT Stitch(QORPolyBodyOverlay& overlay) const;
   HRESULT BuildWithMultiplicities(QORPolyBodyOverlay& overlay);
-  HRESULT BuildFromFaces(QORPolyBodyOverlay& overlay, const QORMapOfPtrToInt& orientations);
+  HRESULT BuildFromFaces(QORPolyBodyOverlay& overlay, const QORMapOfPtrToInt& orientations, bool isLast);
   QORPolyBodyNaryObserver* GetStepObserver() const { return observer ? observer->LocalObserver() : nullptr; }
 
   double _tolerance = 0;
@@ -74,13 +77,57 @@ KeySet<QORPolyOverlayFace*> CollectFacesOfCoincidentCells(const QORPolyBodyOverl
   return faces;
 }
 
-HRESULT RebuildFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face, int orientation) {
+void Turn(QORPolyOverlayFace* face) {
+  ForEachTriangleOrWhole(face, [face](QORPolyOverlayFace*, int triangle) {
+    StoreOrientation(face, triangle, -GetTriangleOrientation(face, triangle));
+    return S_OK;
+  });
+}
+
+/// Turns the closed shells that look inwards, each with all that lies in it, so that cavities stay cavities.
+void TurnOutwards(const QORPolyBodyOverlay& overlay) {
+  std::vector<std::array<QORMathPoint, 3>> triangles;
+  for (const QORPolyOverlayFace* const face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      auto& [a, b, c] = triangles.emplace_back();
+      if (!IsTriangleKept(face, triangle))
+        Poly::ThrowIfFailed(face->mesh->GetTrianglePoints(triangle, a, b, c));
+      if (GetTriangleOrientation(face, triangle) < 0) std::swap(b, c);
+    }
+  const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
+  auto next = isTurned.begin();
+  for (QORPolyOverlayFace* const face : CollectFaceCells(overlay)) {
+    const auto end = next + face->mesh->GetNbTriangles();
+    if (std::find(next, end, false) == end) {
+      Turn(face);
+    } else if (std::find(next, end, true) != end) {
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        if (*next++) StoreOrientation(face, triangle, -GetTriangleOrientation(face, triangle));
+    }
+    next = end;
+  }
+}
+
+/// Returns the orientation of the triangles that are in play, or 0 if they turn different ways.
+int GetCommonOrientation(QORPolyOverlayFace* face) {
+  int common = 0;
+  const HRESULT code = ForEachTriangleOrWhole(face, [&](QORPolyOverlayFace*, int triangle) {
+    if (IsTriangleKept(face, triangle)) return S_OK;
+    const int orientation = GetTriangleOrientation(face, triangle);
+    if (common == -orientation) return E_ABORT;
+    common = orientation;
+    return S_OK;
+  });
+  return FAILED(code) ? 0 : common == 0 ? 1 : common;
+}
+
+HRESULT RebuildFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face) {
   bool hasTriangles = false;
   for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
     if (IsTriangleKept(face, triangle) || !IsTriangleFreeOfLinkedTips(face, triangle)) continue;
     int vertices[3];
     face->mesh->GetTriangle(triangle, vertices);
-    builder.AddTriangle(triangle, vertices, orientation);
+    builder.AddTriangle(triangle, vertices, GetTriangleOrientation(face, triangle));
     hasTriangles = true;
   }
   return hasTriangles ? builder.BuildFaces(face, false) : S_FALSE;
@@ -132,7 +179,9 @@ HRESULT QORPolyBodyNaryJoinImpl::RunPairwise() {
     QORMapOfPtrToInt orientations;
     HRESULT code = builder.RunOverlayingEdgeEdge(*running, operands.front().transformation, runningTag,
                                                  *next.body, next.transformation, next.tag, &orientations);
-    if (SUCCEEDED(code)) code = BuildFromFaces(*builder.GetOverlay(), orientations);
+    // Until all shells are there, nobody knows which is a cavity of another.
+    const bool isLast = &next == &operands.back();
+    if (SUCCEEDED(code)) code = BuildFromFaces(*builder.GetOverlay(), orientations, isLast);
     if (FAILED(code)) return code;
     if (!result) continue;  // Neither has a face.
     running = result;
@@ -198,7 +247,7 @@ HRESULT QORPolyBodyNaryJoinImpl::RunAllAtOnce() {
     QORMapOfPtrToInt orientations;
     faceGraph.RelateFaces(*overlay);
     faceGraph.GetFaceOrientations(orientations);
-    code = BuildFromFaces(*overlay, orientations);
+    code = BuildFromFaces(*overlay, orientations, true);
   }
   if (debug) debug->EndOverlay(*overlay, code);
   return code;
@@ -245,6 +294,7 @@ HRESULT QORPolyBodyNaryJoinImpl::BuildWithMultiplicities(QORPolyBodyOverlay& ove
   HRESULT code = overlay.FreezePatches();
   if (SUCCEEDED(code))
     code = Poly::HWO::ReconcileOrientation(overlay, Poly::HWO::FacePredicate(), nullptr, debug.get());
+  if (SUCCEEDED(code)) TurnOutwards(overlay);
   QORPolyOverlayWNPropagator propagator(overlay, debug.get());
   propagator.FlagVolumes = true;
   if (SUCCEEDED(code)) code = propagator.Run();
@@ -257,8 +307,14 @@ HRESULT QORPolyBodyNaryJoinImpl::BuildWithMultiplicities(QORPolyBodyOverlay& ove
 }
 
 HRESULT QORPolyBodyNaryJoinImpl::BuildFromFaces(QORPolyBodyOverlay& overlay,
-                                                const QORMapOfPtrToInt& orientations) {
+                                                const QORMapOfPtrToInt& orientations, bool isLast) {
   if (!overlay.AreAllPointsConformal()) return E_FAIL;
+  for (QORPolyOverlayFace* const face : CollectFaceCells(overlay)) {
+    const int* const orientation = orientations.Find(face);
+    if (!orientation) return E_FAIL;
+    if (*orientation < 0) Turn(face);
+  }
+  if (isLast) TurnOutwards(overlay);
   const KeySet<QORPolyOverlayFace*> facesToRebuild = CollectFacesOfCoincidentCells(overlay);
   QORPolyOverlayBodyBuilder builder(overlay, operands.front().transformation, GetStepObserver(), true,
                                     debug.get());
@@ -268,10 +324,11 @@ HRESULT QORPolyBodyNaryJoinImpl::BuildFromFaces(QORPolyBodyOverlay& overlay,
   constexpr bool Skin[4] = {false, false, true, false};
   HRESULT code = builder.BeginBody(indices, Skin, false, true, false);
   for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
-    const int* const orientation = orientations.Find(face);
-    if (FAILED(code) || !orientation) return builder.AbandonBody(FirstFailure(code, E_FAIL));
-    code = facesToRebuild.Contains(face) ? RebuildFace(builder, face, *orientation)
-                                         : builder.AddFaceFromMesh(face, *orientation, false);
+    if (FAILED(code)) return builder.AbandonBody(code);
+    const int orientation = GetCommonOrientation(face);
+    code = orientation != 0 && !facesToRebuild.Contains(face)
+               ? builder.AddFaceFromMesh(face, orientation, false)
+               : RebuildFace(builder, face);
   }
   QORPolyBody* body = nullptr;
   code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(body);

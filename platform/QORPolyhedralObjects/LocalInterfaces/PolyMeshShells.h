@@ -1,14 +1,16 @@
 #pragma once
 
+#include <array>
+#include <span>
 #include <vector>
 
 #include "QORPolyMeshImpl.h"
 
-namespace Poly::FPOffset {
+namespace Poly {
 
 /// The pieces of a mesh that hang together. Solids that touch along a line are pieces of their own, and so is
 /// a fin that stands on one.
-class Shells {
+class MeshShells {
  public:
   struct Shell {
     bool isClosed = true;  ///< on each of its sides as many triangles run one way as the other
@@ -21,7 +23,7 @@ class Shells {
   };
 
   /// The mesh has to be compact, and its triangles have to share their corners.
-  explicit Shells(const QORPolyMeshImpl& mesh);
+  explicit MeshShells(const QORPolyMeshImpl& mesh);
 
   const std::vector<Shell>& GetAll() const { return _shells; }
   /// Returns true if solids may touch or overlap: there are several closed shells, or more than two triangles
@@ -41,4 +43,7 @@ class Shells {
   bool _hasBranch = false;  ///< a bar has more than two triangles
 };
 
-}  // namespace Poly::FPOffset
+/// Tells the same of triangles that need not share their corners: those with equal coordinates are one.
+std::vector<char> FindTurnedTriangles(std::span<const std::array<QORMathPoint, 3>> triangles);
+
+}  // namespace Poly

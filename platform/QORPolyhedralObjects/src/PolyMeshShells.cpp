@@ -1,4 +1,4 @@
-#include "FPOffsetShells.h"
+#include "PolyMeshShells.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,8 +8,9 @@
 #include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "PolyLineDepths.h"
+#include "PolyWeldPoints.h"
 
-namespace Poly::FPOffset {
+namespace Poly {
 
 namespace {
 
@@ -91,13 +92,13 @@ std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
 
 }  // namespace
 
-bool Shells::Shell::IsNearlyClosed() const {
+bool MeshShells::Shell::IsNearlyClosed() const {
   constexpr double MostLids =
       0.1;  // of the area; an open box lacks a fifth, one triangle of a box is a twelfth
   return !isClosed && lids < MostLids * area;
 }
 
-Shells::Shells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
+MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
   const std::vector<Side> sides = GetSides(mesh);
   for (std::size_t i = 2; i < sides.size(); ++i) _hasBranch |= sides[i].IsOnBarOf(sides[i - 2]);
   _shellOf = FindPieces(sides, mesh.GetNbTriangles());
@@ -143,24 +144,25 @@ Shells::Shells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
   for (const auto& [border, area] : lids) _shells[border.first].lids += area.Norm() / 2;
 }
 
-bool Shells::MayMeet() const {
+bool MeshShells::MayMeet() const {
   const auto nbClosed = std::ranges::count_if(_shells, &Shell::isClosed);
   return nbClosed > 1 || (nbClosed == 1 && _hasBranch);
 }
 
-bool Shells::IsInsideOut(const Shell& shell) const {
+bool MeshShells::IsInsideOut(const Shell& shell) const {
   constexpr double Flat = 1e-9;  // what is flat but for rounding has no inside
   return shell.isClosed && shell.volume < -Flat * std::pow(shell.area, 1.5);
 }
 
-std::vector<char> Shells::FindTurned() const {
+std::vector<char> MeshShells::FindTurned() const {
   std::vector<char> isTurned(_shellOf.size());
   if (std::none_of(_shells.begin(), _shells.end(), [this](auto& shell) { return IsInsideOut(shell); }))
     return isTurned;
+  const bool isAlone = std::ranges::count_if(_shells, &Shell::isClosed) == 1;
   LineDepths<int> depths;
   std::vector<int> triangles;
   for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
-    if (!Get(triangle).isClosed) continue;
+    if (isAlone || !Get(triangle).isClosed) continue;
     std::array<QORMathPoint, 3> p;
     ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
     depths.Add(p, 1);
@@ -191,4 +193,26 @@ std::vector<char> Shells::FindTurned() const {
   return isTurned;
 }
 
-}  // namespace Poly::FPOffset
+std::vector<char> FindTurnedTriangles(std::span<const std::array<QORMathPoint, 3>> triangles) {
+  std::vector<QORMathPoint> points;
+  points.reserve(3 * triangles.size());
+  for (const auto& corners : triangles) points.insert(points.end(), corners.begin(), corners.end());
+  const std::vector<int> pointOf = WeldPoints(points);
+
+  std::vector<std::array<int, 3>> whole;       // those whose corners do not come together
+  std::vector<int> numbers(triangles.size());  // in the mesh; 0 for the others
+  for (std::size_t i = 0; i < triangles.size(); ++i) {
+    const int a = pointOf[3 * i] + 1, b = pointOf[3 * i + 1] + 1, c = pointOf[3 * i + 2] + 1;
+    if (a == b || b == c || c == a) continue;
+    whole.push_back({a, b, c});
+    numbers[i] = static_cast<int>(whole.size());
+  }
+  const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  ThrowIfFailed(mesh->Fill(std::move(points), std::move(whole)));
+  const std::vector<char> isTurned = MeshShells(*mesh).FindTurned();
+  std::vector<char> result(triangles.size());
+  std::ranges::transform(numbers, result.begin(), [&](int number) { return isTurned[number]; });
+  return result;
+}
+
+}  // namespace Poly
