@@ -1,19 +1,20 @@
 #include "QORPolyBodyRepair.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
+#include <vector>
 
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
+#include "PolyMeshShells.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyHealingWithOverlay.h"
-#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyQueries.h"
-#include "QORPolyBodySolidOrientationChecker.h"
 #include "QORPolyBodyToQORBodyChecker.h"
 #include "QORProgressCallback.h"
 
@@ -48,16 +49,31 @@ bool Declares(const QORPolyBody& body, int dimension) {
   return body.GetAttributes() && body.GetAttributes()->dimensions[dimension].value_or(false);
 }
 
-/// Turns a closed body that has come inside out. Where it declares its volumes, healing does that.
+/// Turns the closed shells that look inwards, each with all that lies in it. Where the body has volumes,
+/// healing has done that.
 HRESULT TurnOutwards(QORPolyBody& body) {
-  if (body.GetNbVolumes() > 0 || QORPolyBodyIsClosed::IsBodyClosed(body) != S_OK ||
-      QORPolyBodySolidOrientationChecker().Run(body) != S_FALSE)
-    return S_OK;
+  if (body.GetNbVolumes() > 0) return S_OK;
+  std::vector<std::array<QORMathPoint, 3>> triangles;
+  const auto forEachTriangle = [&body](const auto& act) {
+    HRESULT code = S_OK;
+    for (const QORPolyFace* face : body.GetFaces())
+      for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh()))
+        if (SUCCEEDED(code)) code = act(*face->GetMesh(), triangle);
+    return code;
+  };
+  HRESULT code = forEachTriangle([&](const QORIPolyMesh& mesh, int triangle) {
+    auto& [a, b, c] = triangles.emplace_back();
+    return mesh.GetTrianglePoints(triangle, a, b, c);
+  });
+  if (FAILED(code)) return code;
+  const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
+  if (std::ranges::count(isTurned, true) == 0) return S_OK;
   Poly::SubstitutedFaces substituted;
-  HRESULT code = Poly::SubstituteWithEditableGeometry(body, &substituted);
-  for (const QORPolyFace* face : body.GetFaces())
-    for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh()))
-      if (SUCCEEDED(code)) code = face->GetMesh()->InvertTriangle(triangle);
+  code = Poly::SubstituteWithEditableGeometry(body, &substituted);
+  auto next = isTurned.begin();
+  if (SUCCEEDED(code))
+    code = forEachTriangle(
+        [&](QORIPolyMesh& mesh, int triangle) { return *next++ ? mesh.InvertTriangle(triangle) : S_OK; });
   return FAILED(code) ? code : Poly::SubstituteWithNonEditableGeometry(body, substituted);
 }
 

@@ -18,9 +18,7 @@ class QORProgressCallback;
 /// 2. every enclosed piece of space as a volume, with all walls, and holes filled on request.
 ///
 /// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts, so they refuse one with holes
-/// that are not filled. A closed body that declares no volumes is turned outwards, if it has come inside out
-/// as a whole. If only some of its pieces are, kind 2 turns these, and the other kinds leave them as they
-/// are.
+/// that are not filled. Solids that have come inside out are turned, each with its cavities.
 class QOR_EXPORT QORPolyBodyRepair {
  public:
   template <int Kind>

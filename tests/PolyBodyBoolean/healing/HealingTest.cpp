@@ -974,11 +974,19 @@ TEST(Repair, NoCrumbStaysInASolid) {
   }
 }
 
-TEST(Repair, TurnsABodyOutwardsAndKeepsItsCavity) {
-  const Soup inward = Together({Reversed(Cube(0, 0, 0, 4)), Cube(1, 1, 1, 1)});
+TEST(Repair, TurnsEachSolidOutwardsAndKeepsItsCavity) {
   const QORTolerance& tolerance = QORGetDefaultTolerance();
-  EXPECT_NEAR(Volume(SoupOf(Repair(*MakeBody(inward), QORPolyBodyRepair::Options<0>(tolerance)))), 63, 1e-9);
-  EXPECT_NEAR(Volume(SoupOf(Repair(*MakeBody(inward), QORPolyBodyRepair::Options<1>(tolerance)))), 63, 1e-9);
+  const Soup hollow = Together({Cube(0, 0, 0, 4), Reversed(Cube(1, 1, 1, 1))}), beside = Cube(5, 0, 0, 2);
+  for (const Soup& solids : {Together({Reversed(hollow), beside}), Together({hollow, Reversed(beside)})}) {
+    ExpectSolid(Repair(*MakeBody(solids), QORPolyBodyRepair::Options<0>(tolerance)), 63 + 8);
+    ExpectSolid(Repair(*MakeBody(solids), QORPolyBodyRepair::Options<1>(tolerance)), 63 + 8);
+  }
+
+  // These are sheets, which only healing closes.
+  QORPolyBodyRepair::Options<0> closing(tolerance);
+  closing.SetContactTolerance(0.01);
+  const Soup cube = CubeWithGaps(0.0025), other = Moved(cube, QORMathTransformation(QORMathVector(2, 0, 0)));
+  EXPECT_NEAR(Volume(SoupOf(Repair(*MakeBody(Together({cube, Reversed(other)})), closing))), 2, 0.02);
 }
 
 TEST(Repair, ItsSwitchesDoWhatTheySay) {
