@@ -17,11 +17,10 @@ constexpr char Help[] = R"(decimate MESH RESULT [SHARE] [--deviation LENGTH]
 
 Leaves fewer triangles for the same shape: as many as a SHARE of them, above 0 and at most 1, or as
 few as a deviation of the surface allows, a LENGTH above 0 in the unit of the file. With both,
-whichever is reached first ends it.
+whichever is reached first ends it. Without a LENGTH, a solid keeps more triangles than its SHARE
+where its surface would have to move by half the mean thickness of the material.
 
 Walls that are thinner than the surface moves may come to cross each other: selfcheck tells.)";
-
-constexpr double AnyDeviation = QORMathInfinite;
 
 /// The border share is how far free borders may move, as a share of the size.
 zul::SharedPtr<QORPolyBody> Decimate(const QORPolyBody& body, double share, double deviation,
@@ -43,16 +42,25 @@ Mesh DecimateWithin(const QORPolyBody& body, double share, double deviation) {
   return GetMesh(*Decimate(body, share, deviation, 1));
 }
 
+/// Returns how far the surface may move if nobody says so. Where both sides of a wall move by half its
+/// thickness, the wall is gone, and the mean half thickness of a solid is its volume over its area. A sheet
+/// has no such limit, even if it is there once for each side.
+double GetMostDeviation(const Mesh& mesh) {
+  const double halfThickness = IsClosed(mesh) ? std::abs(GetVolume(mesh)) / GetArea(mesh) : 0;
+  return halfThickness > GetRounding(mesh) ? halfThickness : QORMathInfinite;
+}
+
 Mesh DecimateTo(zul::SharedPtr<QORPolyBody> body, double wanted) {
-  // The share ends each run, so any deviation will do; but nothing else keeps the borders in their place.
-  // They may move about as far as the surface has to, which is the less the more triangles stay. A run can
-  // end short of its target; the next one tries the refused bars again, and frees the borders more.
+  const double deviation = GetMostDeviation(GetMesh(*body));
+  // Nothing but the border share keeps the borders of a sheet in their place. They may move about as far as
+  // the surface has to, which is the less the more triangles stay. A run can end short of its target; the
+  // next one tries the refused bars again, and frees the borders more.
   for (double border = std::min(4 / wanted, 0.01); border < 1 && Poly::GetNbFacets(*body) > wanted + 1;
        border *= 4)
-    body = Decimate(*body, wanted / Poly::GetNbFacets(*body), AnyDeviation, border);
+    body = Decimate(*body, wanted / Poly::GetNbFacets(*body), deviation, border);
   Mesh result = GetMesh(*body);
   if (result.triangles.size() > wanted + 1)
-    std::fprintf(stderr, "fewer triangles would fold or pinch the surface; --deviation keeps its shape\n");
+    std::fprintf(stderr, "fewer triangles would ruin the shape; with --deviation it may change more\n");
   return result;
 }
 

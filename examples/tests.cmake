@@ -75,6 +75,9 @@ add_test(NAME example_offset_faces COMMAND example_offset ${data}/knob.off ${PRO
 set_tests_properties(example_offset_faces PROPERTIES PASS_REGULAR_EXPRESSION "volume 139[56][0-9]\\.")
 add_test(NAME example_decimate COMMAND example_decimate ${data}/ball.off ${PROJECT_BINARY_DIR}/decimate.obj 0.25)
 set_tests_properties(example_decimate PROPERTIES PASS_REGULAR_EXPRESSION "triangles 128 volume")
+# A block cannot do with fewer than it has.
+add_test(NAME example_decimate_block COMMAND example_decimate ${data}/block.obj ${PROJECT_BINARY_DIR}/decimated.obj 0.5)
+set_tests_properties(example_decimate_block PROPERTIES PASS_REGULAR_EXPRESSION "ruin the shape.*triangles 12 volume 64000 ")
 add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_BINARY_DIR}/stitch.obj 0.1)
 set_tests_properties(example_stitch PROPERTIES PASS_REGULAR_EXPRESSION "triangles 6 volume 16[67]")
 add_test(NAME example_interfere COMMAND example_interfere --clearance 1 ${data}/block.obj ${data}/ball.off ${data}/block.obj)
