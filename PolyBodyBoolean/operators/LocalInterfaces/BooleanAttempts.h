@@ -78,5 +78,7 @@ struct AttemptReport {
 /// Returns the attempt that follows these, or nothing. Looks at no body.
 std::optional<BooleanAttempt> PlanAttempt(const QORPolyBodyBooleanOptions& asked,
                                           std::span<const AttemptReport> made);
+/// Returns the attempt of that way alone, for a boolean without a tolerance.
+BooleanAttempt PlanWithinRounding(const QORPolyBodyBooleanOptions& asked, double rounding);
 
 }  // namespace PolyOverlay

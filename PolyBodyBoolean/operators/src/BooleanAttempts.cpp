@@ -135,4 +135,12 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
   return next;
 }
 
+BooleanAttempt PlanWithinRounding(const Options& asked, double rounding) {
+  BooleanAttempt attempt;
+  attempt.way = Way::WithinRounding;
+  attempt.options = GetOptions(asked, attempt.way, rounding);
+  attempt.isBeforeExactPoints = true;
+  return attempt;
+}
+
 }  // namespace PolyOverlay

@@ -1,5 +1,7 @@
 #include "QORPolyBodyClipping.h"
 
+#include "BooleanAttempts.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayDegenerateElements.h"
@@ -12,9 +14,11 @@
 #include "PolyOverlayWNQueries.h"
 #include "PolyOverlayWholeFaces.h"
 #include "QORBVHTree.h"
+#include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayWNPropagator.h"
 
 using namespace PolyOverlay;
 
@@ -147,6 +151,8 @@ class QORPolyBodyClipping::Impl {
   BodyPtr result;
 
  private:
+  using Operands = const QORPolyBodyOperandInfo (&)[2];
+
   /// Returns S_FALSE if the quick way is not for these operands.
   HRESULT Clip(const QORPolyBodyOperandInfo& body, const QORPolyBodyOperandInfo& solid, bool isQuick) {
     const QORPolyBodyOperandInfo operands[] = {body, solid};
@@ -160,7 +166,7 @@ class QORPolyBodyClipping::Impl {
     else if (isQuick && !IsSolid(*overlay->GetOperand(0)))
       code = S_FALSE;
     else if (!overlay->GetOperand(0)->faces.empty())
-      code = CutAndBuild(*overlay, frame, isQuick);
+      code = CutAndBuild(*overlay, frame, operands, isQuick);
     if (_debug && overlay) _debug->EndOverlay(*overlay, code);
     return code;
   }
@@ -179,7 +185,8 @@ class QORPolyBodyClipping::Impl {
 
   /// The quick way cuts neither operand along itself, and refuses what would have to be. It reads the sides
   /// from the jumps, and a surface has none.
-  HRESULT CutAndBuild(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame, bool isQuick) {
+  HRESULT CutAndBuild(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame, Operands operands,
+                      bool isQuick) {
     InitializeMultiplicities(overlay, /*volumesOnly=*/true);
     KeySet<Triangle> flat;
     HRESULT code = FindDegeneratedTriangles(overlay, flat);
@@ -201,19 +208,45 @@ class QORPolyBodyClipping::Impl {
     if (SUCCEEDED(code)) code = overlay.FreezePatches();
     if (SUCCEEDED(code) && !isQuick) code = WNPatchPropagator(overlay).ComputeSolidWN();
     if (FAILED(code)) return code;
-    return makesOneMesh ? BuildOneMesh(overlay, isQuick) : BuildBody(overlay, frame);
+    return makesOneMesh ? BuildOneMesh(overlay, isQuick) : BuildBody(overlay, frame, operands);
   }
 
-  HRESULT BuildBody(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame) {
+  HRESULT BuildBody(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame, Operands operands) {
     if (overlay.GetNbTips() == 0 && IsOp0InsideOp1(overlay)) {
       result = overlay.GetOperand(0)->body;
       return S_OK;
     }
     if (!overlay.AreAllPointsConformal()) return E_FAIL;
+    HRESULT code = Extract(overlay, frame, /*refusesCrossings=*/true);
+    if (FAILED(code)) code = CutWithinRounding(overlay, operands);
+    return FAILED(code) ? Extract(overlay, frame, /*refusesCrossings=*/false) : code;
+  }
+
+  HRESULT Extract(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame, bool refusesCrossings) {
+    Extractor extractor(_debug.get());
+    extractor.SetRefuseRoundedCrossings(refusesCrossings);
     QORPolyBody* body = nullptr;
-    const HRESULT code = Extractor(_debug.get()).Run(overlay, frame, observer, body);
+    const HRESULT code = extractor.Run(overlay, frame, observer, body);
     result = BodyPtr::Attach(body);
     return code;
+  }
+
+  /// Where faces lie on each other but for rounding, exact points would leave a result that crosses itself.
+  /// So this takes for equal what differs by rounding only, as a boolean does then.
+  HRESULT CutWithinRounding(const QORPolyBodyOverlay& exact, Operands operands) {
+    const auto& [body, solid] = operands;
+    const QORPolyBodyBooleanOptions options(exact.GetOptions());
+    QORPolyBodyOverlayBuilder builder(PlanWithinRounding(options, GetBoxScale(exact)), _debug.get());
+    HRESULT code = builder.Run(*body.body, body.transformation, body.tag, *solid.body, solid.transformation,
+                               solid.tag, /*postProcess=*/false);
+    if (FAILED(code)) return code;
+    QORPolyOverlayWNPropagator propagator(*builder.GetOverlay(), _debug.get());
+    propagator.FlagVolumes = propagator.RefuseBorders = propagator.RefuseMisplaced = true;
+    propagator.RefuseOverlaps = ~builder.GetKnownOverlaps();
+    code = propagator.Run();
+    return FAILED(code)
+               ? code
+               : Extract(*builder.GetOverlay(), builder.GetTransformation(), /*refusesCrossings=*/false);
   }
 
   HRESULT BuildOneMesh(QORPolyBodyOverlay& overlay, bool isQuick) {

@@ -18,9 +18,10 @@ class QORSoftwareConfiguration;
 /// body that lie on the boundary of the clipping solid stay, also those that touch it from outside: these
 /// become faces without a volume. Wires and points are not kept.
 ///
-/// The bodies are cut on exact points, which are rounded only in the result. They are never changed, and
-/// should not cross themselves. The result stands in the frame of the first. Copies of an operator share its
-/// settings and its result, and are used by one thread at a time.
+/// The bodies are cut on exact points, which are rounded only in the result. If that would make it cross
+/// itself, as where turned faces lie in one plane, what differs by rounding only is taken for equal. The
+/// bodies are never changed, and should not cross themselves. The result stands in the frame of the first.
+/// Copies of an operator share its settings and its result, and are used by one thread at a time.
 class QOR_EXPORT QORPolyBodyClipping {
  public:
   QORPolyBodyClipping();
@@ -29,7 +30,8 @@ class QOR_EXPORT QORPolyBodyClipping {
   /// All work is done on the calling thread. The result is the same.
   void SetDisableMT(bool on);
   /// The result is one face on one mesh, without edges and without the faces that only touch from outside.
-  /// That is quicker, and the observer hears nothing. The mesh may be empty.
+  /// That is quicker, and the observer hears nothing. The mesh may be empty, and may cross itself by the
+  /// rounding of its points.
   void SetOneMeshResult(bool on);
   /// Operands that `Poly::IsValid` rejects are taken all the same.
   void SetAcceptNonManifoldElement(bool on);

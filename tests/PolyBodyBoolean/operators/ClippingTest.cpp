@@ -3,6 +3,7 @@
 #include "BooleanJudge.h"
 #include "Origins.h"
 #include "QORPolyBodyClipping.h"
+#include "QORPolyBodySelfIntersector.h"
 #include "QORSoftwareConfiguration.h"
 
 using namespace test;
@@ -122,6 +123,21 @@ TEST(Clipping, TurnedSolidsGiveTheExactIntersection) {
     EXPECT_TRUE(result->GetNbFaces() == 0 || origins.AreTrueOf(*result)) << i;
     EXPECT_EQ(Describe(*result), Describe(*Clip(first, second, false, serial)));
     EXPECT_NEAR(Volume(ToSoup(*Clip(first, second, true))), Volume(ToSoup(*result)), 1e-12);
+  }
+}
+
+TEST(Clipping, FacesThatAreFlushButForRoundingLeaveNoCrossing) {
+  const Soup block = Cube(0, 0, 0, 10), solid = Box({0, -5, -5}, {5, 20, 20});
+  Random random(3);
+  for (int i = 0; i < Cases(8); ++i) {
+    const QORMathTransformation motion = RandomMotion(random);
+    const auto make = [&](const Soup& box) { return MakeBody(Moved(box, motion), SidesOfBox(box), true); };
+    const BodyPtr half = Clip(make(block), make(solid), false);
+    EXPECT_EQ(half->GetNbFaces(), 6) << i;
+    EXPECT_NEAR(Volume(ToSoup(*half)), 500, 1e-9) << i;
+    unsigned char crosses = 0;
+    EXPECT_EQ(QORPolyBodySelfIntersector(*half).Check(crosses), S_OK);
+    EXPECT_FALSE(crosses) << i;
   }
 }
 

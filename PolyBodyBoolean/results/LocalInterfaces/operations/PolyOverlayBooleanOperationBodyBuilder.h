@@ -1,9 +1,8 @@
 #pragma once
 
-#include <memory>
+#include <vector>
 
 #include "PolyOverlayBooleanBodyBuilder.h"
-#include "PolyOverlayRoundedSurface.h"
 
 namespace PolyOverlay {
 
@@ -17,8 +16,6 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
 
   /// A solid that is all slivers, thinner than this on average, is refused before a body is begun.
   void SetLeastThickness(double thickness) { _leastThickness = thickness; }
-  /// A result of exact points that crosses itself once these are rounded is refused before a body is begun.
-  void SetRefuseRoundedCrossings(bool on) { _refusesRoundedCrossings = on; }
 
  protected:
   bool IsInsideResult(const std::vector<int>& windingNumbers) const override;
@@ -32,7 +29,6 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   /// With a tolerance, finds the films between faces that should have become one. They do not show in the
   /// result. E_FAIL if that is thinner than the least thickness, or crosses itself where that is refused.
   HRESULT Prepare(const QORPolyBodyOverlay& overlay) override;
-  const RoundedSurface* GetSurface() const override { return _surface.get(); }
   HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override;
 
  private:
@@ -43,14 +39,9 @@ class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
   /// it was cut. Where corners of the solid lie within the tolerance on both sides of the surface, this gets
   /// them all, and would go on along the wall from one to the next.
   bool HasBecomeWall(const QORPolyOverlayFace* face, int triangle) const;
-  /// Rounds the surface of the result, and takes out what the shape does not need. Returns true if it crosses
-  /// itself before or after that.
-  bool DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay);
 
   int _type;
   double _leastThickness = 0;
-  bool _refusesRoundedCrossings = false;
-  std::unique_ptr<RoundedSurface> _surface;
   std::vector<int> _films;  ///< the numbers of these regions, in ascending order
 };
 

@@ -36,6 +36,32 @@ bool OperandsBodyBuilder::IsSolidResult(const QORPolyBodyOverlay& overlay) const
   return HasOperandWithVolumeList(overlay);
 }
 
+HRESULT OperandsBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) {
+  return _refusesRoundedCrossings && DoesCrossItselfRounded(overlay) ? E_FAIL : S_OK;
+}
+
+bool OperandsBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) {
+  _surface = std::make_unique<RoundedSurface>();
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    int side = 0, position = Exterior;
+    const bool isUniform = IsUniformFace(face);
+    if (isUniform && (FAILED(ClassifyTriangle(face, 0, side, position)) || side == 0)) continue;
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      if (!isUniform) {
+        side = 0;
+        if (FAILED(ClassifyTriangle(face, triangle, side, position)) || side == 0) continue;
+      }
+      _surface->Add(*face, triangle, side < 0);
+    }
+  }
+  // Where two faces lie on each other but for rounding, these crossings could be taken out, but many slivers
+  // of both faces would stay.
+  if (_surface->DoesCrossItself(overlay.GetThreadMode())) return true;
+  // Pieces of a face that come from different cells become faces of their own, which only the result knows.
+  if (!overlay.GetOptions().DoBuildTopoConsistentFiliation()) _surface->Simplify(overlay.GetThreadMode());
+  return _surface->DoesCrossItself(overlay.GetThreadMode());
+}
+
 HRESULT BooleanBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side,
                                              int& position) const {
   if (triangle != 0 && IsTriangleKept(face, triangle)) return S_FALSE;
@@ -93,32 +119,10 @@ int BooleanOperationBodyBuilder::ClassifyByWindingNumbers(int orientation, const
 
 HRESULT BooleanOperationBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) {
   _films.clear();
-  if (_refusesRoundedCrossings && DoesCrossItselfRounded(overlay)) return E_FAIL;
+  if (const HRESULT code = BooleanBodyBuilder::Prepare(overlay); FAILED(code)) return code;
   if (!overlay.GetOptions().DoTolerant() || GetOperandDimension(0) != Volume) return S_OK;
   const HRESULT code = FindFilms(overlay);
   return SUCCEEDED(code) && _leastThickness > 0 && IsThinnerThan(_leastThickness, overlay) ? E_FAIL : code;
-}
-
-bool BooleanOperationBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) {
-  _surface = std::make_unique<RoundedSurface>();
-  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
-    int side = 0, position = Exterior;
-    const bool isUniform = IsUniformFace(face);
-    if (isUniform && (FAILED(ClassifyTriangle(face, 0, side, position)) || side == 0)) continue;
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      if (!isUniform) {
-        side = 0;
-        if (FAILED(ClassifyTriangle(face, triangle, side, position)) || side == 0) continue;
-      }
-      _surface->Add(*face, triangle, side < 0);
-    }
-  }
-  // Where two faces lie on each other but for rounding, these crossings could be taken out, but many slivers
-  // of both faces would stay.
-  if (_surface->DoesCrossItself(overlay.GetThreadMode())) return true;
-  // Pieces of a face that come from different cells become faces of their own, which only the result knows.
-  if (!overlay.GetOptions().DoBuildTopoConsistentFiliation()) _surface->Simplify(overlay.GetThreadMode());
-  return _surface->DoesCrossItself(overlay.GetThreadMode());
 }
 
 bool BooleanOperationBodyBuilder::IsThinnerThan(double thickness, const QORPolyBodyOverlay& overlay) const {
