@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "PolyDecoMeshEdits.h"
 #include "PolyIdenticalVertices.h"
 #include "PolyMeshArrays.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -90,14 +91,16 @@ class QORPolyBodyFromTrianglesLinesBuilder::Impl {
   }
 
   HRESULT Build(zul::SharedPtr<QORPolyBody>& body, bool edges, QORMapOfPtrToInt* origins) const {
-    QORPolyDecoMeshBars bordered;  // a face may go on with the next piece
-    if (edges) {
-      bordered.InitAsCopyOf(_decorated);
-      QORPolyBodyBuilderCommun(&bordered).FillPolyBarsFromFaceBorders();
-    }
-    const HRESULT result = QORPolyBodyFromDecoMeshBarsBuilder::Convert(edges ? bordered : _decorated, body,
-                                                                       edges, edges, origins);
-    return FAILED(result) ? result : _hasCollapsed ? S_FALSE : S_OK;
+    QORPolyDecoMeshBars decorated;  // a copy, as a face may go on with the next piece
+    decorated.InitAsCopyOf(_decorated);
+    const QORIPolyMesh& mesh = *decorated.GetPolyMesh();
+    const int nbTriangles = mesh.GetNbTriangles();
+    HRESULT result = Poly::RemoveDegenerateTriangles(decorated, Poly::GetIdentityMap(mesh));
+    if (FAILED(result)) return result;
+    const bool isComplete = !_hasCollapsed && mesh.GetNbTriangles() == nbTriangles;
+    if (edges) QORPolyBodyBuilderCommun(&decorated).FillPolyBarsFromFaceBorders();
+    result = QORPolyBodyFromDecoMeshBarsBuilder::Convert(decorated, body, edges, edges, origins);
+    return FAILED(result) ? result : isComplete ? S_OK : S_FALSE;
   }
 
  private:

@@ -40,7 +40,8 @@ class QOR_EXPORT QORPolyBodyFromTrianglesLinesBuilder {
   /// tells the number that each face and each edge was given; 0 for edges that had no line. Of lines with
   /// different numbers along the same points the first one borders the faces, the others become wires.
   ///
-  /// 1 when the body is made but triangles were left out because corners came together.
+  /// 1 when the body is made but triangles were left out: those whose corners came together, and those that
+  /// repeat another one of their face.
   HRESULT BuildPolyBody(zul::SharedPtr<QORPolyBody>& body, bool edges = true,
                         QORMapOfPtrToInt* origins = nullptr) const;
 

@@ -3,6 +3,7 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "QORExport.h"
 #include "QORMathPoint.h"
@@ -18,8 +19,9 @@ class QOR_EXPORT QORPolyBodyFromTrianglesBuilder {
   QORPolyBodyFromTrianglesBuilder();
   ~QORPolyBodyFromTrianglesBuilder();
 
-  /// Adds a triangle to the current face; the number is not used. E_INVALIDARG, and nothing is added, when
-  /// two corners are one point or a coordinate is not finite.
+  /// Adds a triangle to the current face; the number is not used. Nothing is added, and the answer is
+  /// S_FALSE, when that face has it already, as in files that hold a triangle twice; E_INVALIDARG when two
+  /// corners are one point or a coordinate is not finite.
   HRESULT AddTriangle(const QORMathPoint points[3], int& unused);
   /// The next triangles go into another face. E_INVALIDARG before the first triangle.
   HRESULT NewFace();
@@ -30,5 +32,6 @@ class QOR_EXPORT QORPolyBodyFromTrianglesBuilder {
  private:
   std::unique_ptr<QORPolyBodyBarGraph> _graph;
   std::map<std::array<float, 3>, int> _nodes;
+  std::set<std::array<int, 4>> _triangles;  ///< the face, and the nodes from the lowest on
   int _face = 0;
 };

@@ -176,6 +176,19 @@ TEST(FromTrianglesLines, APointGoesToTheClosestAndBringsItsNormal) {
   EXPECT_FALSE(mesh.GetVertexUVLayer());
 }
 
+TEST(FromTrianglesLines, ASolidStaysOneWhenATriangleComesTwice) {
+  Arrays arrays = ToArrays(test::Box({0, 0, 0}, {1, 1, 1}));
+  for (const int corner : {1, 2, 0}) arrays.triangles.push_back(arrays.triangles[corner]);
+  Builder builder;
+  ASSERT_EQ(builder.Init(8), 0);
+  ASSERT_EQ(arrays.AddTo(builder, 1), 0);
+  for (const bool edges : {false, true}) {
+    zul::SharedPtr<QORPolyBody> body;
+    EXPECT_EQ(builder.BuildPolyBody(body, edges), S_FALSE);
+    EXPECT_TRUE(test::IsManifold(test::Welded(test::ToSoup(*body))));
+  }
+}
+
 TEST(FromTrianglesLines, BadInputAndWhatIsLeftOut) {
   Builder builder;
   EXPECT_EQ(builder.Init(-1.0f, {}), E_INVALIDARG);

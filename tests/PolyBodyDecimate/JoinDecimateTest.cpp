@@ -349,6 +349,8 @@ TEST(FromTriangles, LooseTrianglesGiveTheirCells) {
       for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
         const QORMathPoint corners[] = {soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2)};
         ASSERT_EQ(builder.AddTriangle(corners, unused), S_OK);
+        const QORMathPoint repeated[] = {corners[1], corners[2], corners[0]};
+        EXPECT_EQ(builder.AddTriangle(repeated, unused), S_FALSE);
         if (!byAngle) builder.NewFace();
       }
       const QORMathPoint flat[] = {{9, 9, 9}, {9, 9, 9 + 1e-12}, {8, 8, 8}};

@@ -1,5 +1,6 @@
 #include "QORPolyBodyFromTrianglesBuilder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -35,6 +36,8 @@ HRESULT TrianglesBuilder::AddTriangle(const QORMathPoint points[3], int&) {
     }
     nodes[i] = node;
   }
+  std::rotate(nodes, std::ranges::min_element(nodes), nodes + 3);
+  if (!_triangles.insert({_face, nodes[0], nodes[1], nodes[2]}).second) return S_FALSE;
   // Each triangle has bars of its own until they are stitched.
   for (int i = 0; i < 3; ++i) {
     const int next = (i + 1) % 3;
