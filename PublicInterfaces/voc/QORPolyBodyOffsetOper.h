@@ -2,9 +2,10 @@
 
 #include "QORPolyBodyVOCOper.h"
 
-/// Offsets a mesh along its normals: copies it, with equal points made one, and moves each vertex so far that
-/// the triangles around it come to lie at the distance, but five times the distance at most. The triangles
-/// stay the same ones, so the result crosses itself where the distance exceeds a radius of curvature.
+/// Offsets a mesh along its normals: copies it, with equal points made one, and moves each vertex to where
+/// the planes of its triangles come to lie at the distance, or miss that least if there are more than three,
+/// but by five times the distance at most. The triangles stay the same ones, so the result crosses itself
+/// where the distance exceeds a radius of curvature.
 ///
 /// The normals are those of the triangles, or those of the operand's `QORPolySurfaceVertexNNormalsLayer` if
 /// it has one. Without that layer, what the result held before the run moves too.
@@ -34,8 +35,6 @@ class QOR_EXPORT QORPolyBodyOffsetOper : public QORPolyBodyVOCOper {
   HRESULT ComputeOffset();
   /// Gives the operand's triangle for each number of a result triangle; 0 for those that were there before.
   std::vector<int> CopyOperand();
-  /// The angle, in radians, of a triangle of the result at one of its vertices.
-  HRESULT GetAngle(int triangle, int vertex, double& angle) const;
 
   double _offset = 0;
   double _disturbanceFactor = 1.1;

@@ -6,9 +6,9 @@ class QORMathTransformation;
 class QORPolyBodyUnaryObserver;
 
 /// Offsets a body cell by cell: the result has the same volumes, faces, edges and vertices, and each point
-/// has moved along the mean of the normals of its faces, so far that these lie at the distance, but five
-/// times the distance at most. Nothing is trimmed: it crosses itself where the distance exceeds a radius of
-/// curvature.
+/// has moved to where its faces lie at the distance, or miss that least if there are more than three, but by
+/// five times the distance at most. Nothing is trimmed: it crosses itself where the distance exceeds a radius
+/// of curvature.
 ///
 /// Each face counts as smooth and has one normal at a point, from its normal layer or else from its
 /// triangles; sharp bends belong on edges. A face that bounds one volume moves out of it. Borders without

@@ -6,6 +6,7 @@
 #include "Bodies.h"
 #include "BodyRules.h"
 #include "Measures.h"
+#include "QORPolyBodyOffsetOper.h"
 #include "QORPolyBodyOffsetOperator.h"
 #include "QORPolyBodyThicknessOperator.h"
 #include "QORPolyBodyUnaryObserver.h"
@@ -39,6 +40,47 @@ TEST(BodyOffset, CubeKeepsItsCells) {
     EXPECT_EQ(FindBrokenRuleOfSolid(*result, 2), "");
     EXPECT_NEAR(Volume(ToSoup(*result)), 8 * std::pow(2 + 2 * distance, 3), 1e-10);
     EXPECT_EQ(ToSoup(*cube).points, before.points);
+  }
+}
+
+TEST(BodyOffset, TheInnerCornersOfAnLMoveWithAllTheirFaces) {
+  const Soup soup = Prism({{0, 0}, {10, 0}, {10, 5}, {5, 5}, {5, 10}, {0, 10}}, 0, 10);
+  std::vector<int> faces(soup.triangles.size());
+  std::iota(faces.begin(), faces.end(), 0);
+  constexpr double Grown = (12 * 12 - 5 * 5) * 12;
+  QORPolyBodyOffsetOperator oper;
+  oper.SetOffsetValue(1);
+  ASSERT_EQ(oper.Run(*MakeBody(soup, faces, true)), S_OK);
+  EXPECT_NEAR(Volume(ToSoup(*oper.GetResult())), Grown, 1e-9);
+
+  QORPolyBodyOffsetOper meshOper;
+  meshOper.SetMesh(MakeBody(soup)->GetFace(1)->GetMesh());
+  meshOper.SetOffsetValue(1);
+  ASSERT_EQ(meshOper.Run(), S_OK);
+  EXPECT_NEAR(Volume(ToSoup(*meshOper.GetResult())), Grown, 1e-9);
+}
+
+/// Many files close a gap between sides that are split at different points with a triangle without area. Once
+/// it is turned, rounding gives it any normal.
+TEST(BodyOffset, ATriangleWithoutAreaHasNoSay) {
+  Soup box = Box({0, 0, 0}, {2, 2, 2});
+  std::vector<int> sides = SidesOfBox(box);
+  const auto front = std::ranges::find(box.triangles, std::array{0, 1, 5});
+  ASSERT_NE(front, box.triangles.end());
+  const int side = sides[front - box.triangles.begin()];
+  *front = {0, 8, 5};
+  box.points.push_back({1, 0, 0});
+  box.triangles.insert(box.triangles.end(), {{8, 1, 5}, {0, 1, 8}});
+  constexpr int Bottom = 4;
+  sides.insert(sides.end(), {side, Bottom});
+
+  Random random(6);
+  for (int round = 0; round < Cases(12); ++round) {
+    const QORMathTransformation motion = round ? RandomMotion(random) : QORMathTransformation();
+    QORPolyBodyOffsetOperator oper;
+    oper.SetOffsetValue(0.5);
+    ASSERT_EQ(oper.Run(*MakeBody(Moved(box, motion), sides, true)), S_OK);
+    EXPECT_NEAR(Volume(ToSoup(*oper.GetResult())), 27, 1e-9) << round;
   }
 }
 

@@ -1,8 +1,12 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
+#include <vector>
 
-#include "QORMathVector.h"
+#include "QORMath3x3SymMatrix.h"
+
+class QORIPolyMesh;
 
 namespace Poly::Offsets {
 
@@ -17,8 +21,24 @@ inline double ToDivisor(double cosine) {
 struct NormalSum {
   QORMathVector normals;
   double weights = 0;
+  QORMath3x3SymMatrix products;  ///< of each normal with itself
 
-  void Add(const QORMathVector& normal, double weight) { normals += weight * normal, weights += weight; }
+  void Add(const QORMathVector& normal, double weight);
+  /// Multiplies all weights.
+  void Scale(double factor);
+  /// Returns how far the point has to move for a distance of 1. Along the mean normal, the way given, it
+  /// keeps all planes at the distance only where they lean evenly, and not where an inner bend ends at an
+  /// outer one. So it also goes aside, until the squares of what the planes miss are least.
+  QORMathVector Improve(const QORMathVector& way) const;
 };
+
+/// Sums up the normals of the triangles around each vertex of a mesh, weighted by their angles there.
+/// Triangles without a normal have no say, and neither have those so thin that the rounding of their points
+/// turns them. A vertex that has only such triangles takes over what the nearest of their corners has.
+///
+/// `normals`, when given, writes the normals of a triangle at its three corners, in place of its own.
+std::vector<NormalSum> SumNormals(
+    const QORIPolyMesh& mesh,
+    const std::function<void(int triangle, QORMathVector normals[3])>& normals = nullptr);
 
 }  // namespace Poly::Offsets

@@ -104,7 +104,6 @@ class QORPolyBodyOffsetThicknessImpl {
   QORPolyVertex* FindWorkVertex(const QORPolyVertex& vertex);
 
   // ---- moving the points: SheetPoints.cpp ----
-  static void SumNormals(WorkFace& face);
   static NormalRecord ComputeFaceVertexRecord(const Place& place, Poly::Offsets::NormalSum& sum);
   void DisplaceVertices();
   void DisplaceEdgePoints();

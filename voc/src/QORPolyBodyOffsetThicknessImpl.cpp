@@ -65,7 +65,10 @@ HRESULT QORPolyBodyOffsetThicknessImpl::Run(const QORPolyBody& body,
 HRESULT QORPolyBodyOffsetThicknessImpl::Build(const QORMathTransformation* transformation) {
   PrepareInput();
   BuildSheets();
-  for (WorkFace& face : _faces) SumNormals(face);
+  for (WorkFace& face : _faces) {
+    face.normals = face.face->GetMesh()->GetVertexNormalLayer();
+    face.sums = Poly::Offsets::SumNormals(*face.face->GetMesh());
+  }
   DisplaceVertices();
   DisplaceEdgePoints();
   DisplaceFacePoints();

@@ -2,10 +2,9 @@
 
 #include "PolyExceptionHR.h"
 #include "PolyIsBorder.h"
-#include "QORIPolyMeshTriangleIterator.h"
+#include "QORIPolyMesh.h"
 #include "QORPolyBodyOffsetThicknessImpl.h"
 #include "QORPolyCellQueries.h"
-#include "QORPolyComputeTriangleNormal.h"
 #include "QORPolySurfaceVertex.h"
 
 using namespace Poly::Offsets;
@@ -21,21 +20,6 @@ QORPolyCell* FindCell(const QORPolyFace& face, int vertex) {
 }
 
 }  // namespace
-
-void QORPolyBodyOffsetThicknessImpl::SumNormals(WorkFace& face) {
-  const QORIPolyMesh& mesh = *face.face->GetMesh();
-  face.normals = mesh.GetVertexNormalLayer();
-  face.sums.resize(mesh.GetMaxVertexIndex() + 1);
-  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-    int corners[3];
-    QORMathPoint p[3];
-    ThrowIfFailed(mesh.GetTriangle(triangle, corners));
-    ThrowIfFailed(mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
-    const QORMathVector normal = QORPolyComputeTriangleNormal(p[0], p[1], p[2]);
-    for (int k = 0; k < 3; ++k)
-      face.sums[corners[k]].Add(normal, (p[(k + 1) % 3] - p[k]).GetAngleTo(p[(k + 2) % 3] - p[k]));
-  }
-}
 
 QORPolyBodyOffsetThicknessImpl::NormalRecord QORPolyBodyOffsetThicknessImpl::ComputeFaceVertexRecord(
     const Place& place, NormalSum& sum) {
@@ -64,13 +48,16 @@ void QORPolyBodyOffsetThicknessImpl::DisplacePoint(std::span<const Place> places
 
   bool isSingleVolume = true;
   double cosines = 0, smallestCosine = 1;
+  NormalSum planes;
   for (const NormalRecord& record : _records) {
+    planes.Add(record.normal, record.weight);
     isSingleVolume = isSingleVolume && record.isSingleVolume;
     cosines += record.weight * (record.normal * normal);
     smallestCosine = std::min(smallestCosine, record.normal * normal);
   }
   const double meanCosine = sum.weights == 0 ? 1 : cosines / sum.weights;
-  const QORMathVector along = normal / ToDivisor(_heterogeneous ? smallestCosine : meanCosine);
+  QORMathVector along = normal / ToDivisor(_heterogeneous ? smallestCosine : meanCosine);
+  if (!_heterogeneous) along = planes.Improve(along);
 
   QORMathVector shift;
   if (_borderShift && cell)

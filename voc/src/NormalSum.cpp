@@ -1,0 +1,131 @@
+#include "NormalSum.h"
+
+#include <array>
+#include <cmath>
+#include <limits>
+
+#include "PolyExceptionHR.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyComputeTriangleNormal.h"
+
+namespace Poly::Offsets {
+
+namespace {
+
+using Points = std::array<QORMathPoint, 3>;
+
+/// Returns true if the normal of a triangle says more about the rounding of its points than about the
+/// surface: that of doubles, or that of the floats in many files, of which nothing is known here but their
+/// precision.
+bool IsThin(const Points& p) {
+  constexpr double LeastShare = 1e-5, MostTurn = 1e-3;
+  double longest = 0, reach = 0;
+  for (int k = 0; k < 3; ++k) {
+    longest = std::max(longest, (p[(k + 1) % 3] - p[k]).Norm());
+    for (int axis = 0; axis < 3; ++axis) reach = std::max(reach, std::fabs(p[k][axis]));
+  }
+  const double least =
+      std::max(LeastShare * longest, std::numeric_limits<double>::epsilon() / MostTurn * reach);
+  return ((p[1] - p[0]) ^ (p[2] - p[0])).Norm() <= least * longest;
+}
+
+/// A triangle at a vertex that has no say there.
+struct Silent {
+  std::array<int, 3> corners;  ///< the vertex first
+  Points points;
+  QORMathVector normal;
+  double angle;
+};
+
+/// Takes over the sum of the nearest corner that has one. Returns false if there is none.
+bool TakeOver(const Silent& triangle, std::vector<NormalSum>& sums) {
+  const auto& [vertex, b, c] = triangle.corners;
+  const auto& p = triangle.points;
+  const bool isNearC = (p[2] - p[0]).SquareNorm() < (p[1] - p[0]).SquareNorm();
+  for (const int corner : {isNearC ? c : b, isNearC ? b : c}) {
+    const NormalSum& sum = sums[corner];
+    if (sum.weights == 0) continue;
+    sums[vertex] = sum;
+    sums[vertex].Scale(triangle.angle > 0 ? triangle.angle / sum.weights : 1);
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void NormalSum::Add(const QORMathVector& normal, double weight) {
+  normals += weight * normal, weights += weight;
+  for (int row = 1; row <= 3; ++row)
+    for (int column = row; column <= 3; ++column)
+      products.SetCoef(row, column,
+                       products.GetCoef(row, column) + weight * normal[row - 1] * normal[column - 1]);
+}
+
+void NormalSum::Scale(double factor) {
+  normals *= factor, weights *= factor;
+  for (int row = 1; row <= 3; ++row)
+    for (int column = row; column <= 3; ++column)
+      products.SetCoef(row, column, factor * products.GetCoef(row, column));
+}
+
+QORMathVector NormalSum::Improve(const QORMathVector& way) const {
+  // Planes that lean less than this against each other, in squares, are those of one smooth surface.
+  constexpr double LeastLean = 0.01;
+  constexpr double Rounding = 1e-12;
+  QORMathVector along;  // the product of the matrix and the way
+  for (int row = 1; row <= 3; ++row)
+    for (int column = 1; column <= 3; ++column)
+      along[row - 1] += products.GetCoef(row, column) * way[column - 1];
+  const QORMathVector missing = normals - along;
+  const double size = way.SquareNorm();
+  if (missing.Norm() <= Rounding * weights || weights * size - along * way <= LeastLean * weights * size)
+    return way;
+
+  double values[3];
+  bool isValid[3];
+  QORMathVector vectors[3], improved = way;
+  if (products.EigenVectors(values, isValid, vectors) != 3) return way;
+  for (int i = 0; i < 3; ++i)
+    if (values[i] > LeastLean * weights) improved += (vectors[i] * missing / values[i]) * vectors[i];
+  return improved.Norm() * ToDivisor(0) <= 1 ? improved : way;
+}
+
+std::vector<NormalSum> SumNormals(const QORIPolyMesh& mesh,
+                                  const std::function<void(int, QORMathVector[3])>& normals) {
+  std::vector<NormalSum> sums(mesh.GetMaxVertexIndex() + 1);
+  std::vector<Silent> silent;
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    int corners[3];
+    Points p;
+    ThrowIfFailed(mesh.GetTriangle(triangle, corners));
+    ThrowIfFailed(mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+    QORMathVector own[3];
+    if (normals)
+      normals(triangle, own);
+    else
+      std::fill_n(own, 3, QORPolyComputeTriangleNormal(p[0], p[1], p[2]));
+    const bool isThin = !normals && IsThin(p);
+    for (int k = 0; k < 3; ++k) {
+      const int next = (k + 1) % 3, last = (k + 2) % 3;
+      const double angle = (p[next] - p[k]).GetAngleTo(p[last] - p[k]);
+      if (isThin)
+        silent.push_back(
+            {{corners[k], corners[next], corners[last]}, {p[k], p[next], p[last]}, own[k], angle});
+      else if (own[k] != QORMathVector())
+        sums[corners[k]].Add(own[k], angle);
+    }
+  }
+
+  std::erase_if(silent, [&](const Silent& each) { return sums[each.corners[0]].weights > 0; });
+  for (std::size_t before = 0; before != silent.size();) {
+    before = silent.size();
+    std::erase_if(silent, [&](const Silent& each) {
+      return sums[each.corners[0]].weights > 0 || TakeOver(each, sums);
+    });
+  }
+  for (const Silent& each : silent) sums[each.corners[0]].Add(each.normal, each.angle);  // all there is
+  return sums;
+}
+
+}  // namespace Poly::Offsets
