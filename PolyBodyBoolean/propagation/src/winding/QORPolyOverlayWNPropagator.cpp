@@ -130,8 +130,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   _sheets.Build(
       _overlay, [this](Face* face, int triangle) { return Accepts(face, triangle); },
       RefuseBorders || numbersVolumes, _filter ? Poly::CallingThread : _overlay.GetThreadMode());
-  // Without contacts nothing was cut, and the caller may have handed in a surface twice.
-  QOR_ASSERT(_overlay.GetNbPoints() == 0 || !HasDoubledTriangle());
+  // Other operands are not cut along themselves, and the caller may have handed in a surface twice.
+  QOR_ASSERT((!_overlay.IsExactArithmetic() && !options.DoTolerant()) || !HasDoubledTriangle());
   ChooseStoredOperands();
   SpaceGraph graph = FindRegions(false);
   if (graph.HasContradiction() && _isOrderDoubtful)
