@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstdint>
 #include <cstring>
 
 #include "PolyRayTree.h"
@@ -39,9 +40,10 @@ class PolyQuickRay {
     constexpr double MostReach = 1e15;
     if (!(reach < MostReach) || !(nearest.SquareNorm() <= reach * reach)) return;
 
-    int axis = std::abs(unit.x) > std::abs(unit.y) ? 0 : 1;
-    if (!(std::abs(unit[axis]) > std::abs(unit.z))) axis = 2;
-    const double largest = std::abs(unit[axis]);
+    const double sizes[] = {std::abs(unit.x), std::abs(unit.y), std::abs(unit.z)};
+    const int larger = !(sizes[0] > sizes[1]), isLast = !(sizes[larger] > sizes[2]);
+    const int axis = larger + isLast * (2 - larger);
+    const double largest = sizes[axis];
     // Positions along the ray count in its largest component. The ball ends within two of them.
     _perLength = length * largest * perRadius;
     _start = -shift * largest * perRadius;
@@ -63,7 +65,7 @@ class PolyQuickRay {
     };
     setSlab(0), setSlab(1), setSlab(2);
 
-    const int axes[] = {axis == 2 ? 0 : axis + 1, axis == 0 ? 2 : axis - 1, axis};
+    const int axes[] = {(axis + 1) % 3, (axis + 2) % 3, axis};
     const auto setAxis = [&](int i) {
       _places[i] = axes[i] * Width;
       _origin[i] = Fill(nearest[axes[i]]);
@@ -142,10 +144,12 @@ class PolyQuickRay {
         };
         Waiting nearest = takeChild();
         while (met != 0) {
+          // The nearer one goes on and the other waits, without a branch, which would often be guessed wrong.
           const Waiting other = takeChild();
-          const bool isNearer = other.from < nearest.from;
-          waiting[nbWaiting++] = isNearer ? nearest : other;
-          nearest = isNearer ? other : nearest;
+          const auto a = std::bit_cast<std::uint64_t>(nearest), b = std::bit_cast<std::uint64_t>(other);
+          const std::uint64_t change = (a ^ b) & -std::uint64_t{other.from < nearest.from};
+          waiting[nbWaiting++] = std::bit_cast<Waiting>(b ^ change);
+          nearest = std::bit_cast<Waiting>(a ^ change);
         }
         next = nearest.child;
       }

@@ -19,9 +19,9 @@ class QORPolyBVHRay;
 /// keeps what it found out about the objects.
 class QORPolyBodyRayDescent {
  public:
-  /// `stop`, which may be null, is raised by an observer and looked at between leaves.
-  QORPolyBodyRayDescent(const QORPolyBodyRayCastingOper& oper, std::atomic<bool>* stop)
-      : _oper(oper), _stop(stop) {}
+  /// `stop`, which may be null, is raised by an observer and looked at between leaves. About `nbRays` rays
+  /// will follow.
+  QORPolyBodyRayDescent(const QORPolyBodyRayCastingOper& oper, std::atomic<bool>* stop, std::size_t nbRays);
 
   /// The direction is a unit vector.
   void Begin(const QORMathPoint& origin, const QORMathVector& direction, double radius, int rayId);
@@ -89,7 +89,8 @@ class QORPolyBodyRayDescent {
 
   const QORPolyBodyRayCastingOper& _oper;
   std::atomic<bool>* _stop;
-  std::shared_ptr<Poly::Rays::QORPolyBodyRayHits> _hits;  ///< of all rays so far; null before the first hit
+  std::size_t _hitsTogether;                              ///< a block of memory takes so many
+  std::shared_ptr<Poly::Rays::QORPolyBodyRayHits> _hits;  ///< the block; null before the first hit
   Poly::SmallMap<QORBVHNodeConst, Object, 4> _known;
   Poly::SmallMap<QORPolyFace, Face, 8> _faces;
 

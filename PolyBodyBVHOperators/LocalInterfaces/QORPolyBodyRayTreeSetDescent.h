@@ -8,10 +8,11 @@
 /// and hands them to a QORPolyBodyRayDescent.
 class QORPolyBodyRayTreeSetDescent {
  public:
-  /// `objects` is the scene's tree. `stop` is shared by all packs of a cast; single rays need none.
+  /// `objects` is the scene's tree. Single rays need no more; `stop` is shared by all threads of a cast, of
+  /// whose rays this one may get so many.
   QORPolyBodyRayTreeSetDescent(const QORPolyBodyRayCastingOper& oper, const QORBVHTree* objects,
-                               std::atomic<bool>* stop)
-      : _oper(oper), _objects(objects), _stop(stop), _descent(oper, stop) {}
+                               std::atomic<bool>* stop = nullptr, std::size_t nbRays = 1)
+      : _oper(oper), _objects(objects), _stop(stop), _descent(oper, stop, nbRays) {}
 
   /// A failure leaves the result as it was.
   HRESULT Run(const QORMathPoint& origin, const QORMathVector& direction, double radius, int rayId,
@@ -24,6 +25,8 @@ class QORPolyBodyRayTreeSetDescent {
 
  private:
   bool IsWanted(const QORBVHNodeConst& objectNode) const;
+  HRESULT RunUnit(const QORMathPoint& origin, const QORMathVector& unit, double radius, int rayId,
+                  QORPolyBodyRayCastingIntersection& result);
   /// Through all objects, for a ray that has begun.
   HRESULT Descend(const QORMathPoint& origin, const QORMathVector& direction, double radius);
 
@@ -31,4 +34,5 @@ class QORPolyBodyRayTreeSetDescent {
   const QORBVHTree* _objects;  ///< null: there is nothing to hit
   std::atomic<bool>* _stop;
   QORPolyBodyRayDescent _descent;
+  std::vector<std::pair<QORMathPoint, QORMathVector>> _rays;  ///< of the current pack
 };

@@ -12,21 +12,40 @@ namespace {
 const QORPolyBodyRayHit None;
 }
 
+QORPolyBodyRayCastingIntersection::QORPolyBodyRayCastingIntersection(
+    const QORPolyBodyRayCastingIntersection& other)
+    : _origin(other._origin),
+      _resolution(other._resolution),
+      _hits(other._hits),
+      _first(other._first),
+      _last(other._last),
+      _current(other._current),
+      _rayId(other._rayId) {
+  if (_hits && !HasOwnBlock()) LeaveBlock();
+}
+
+bool QORPolyBodyRayCastingIntersection::HasOwnBlock() const { return _hits->hits.size() == _last - _first; }
+
+void QORPolyBodyRayCastingIntersection::LeaveBlock() {
+  const auto own = std::make_shared<QORPolyBodyRayHits>();
+  const unsigned current = _current - _first;
+  for (Begin(); !End(); ++*this) {
+    QORPolyBodyRayHit hit = Current();
+    QORPolyBodyRayHit& copy = own->Add(hit.face, Projected());
+    hit.projected = copy.projected;
+    copy = hit;
+  }
+  SetHits(own, 0);
+  _current = current;
+}
+
 HRESULT QORPolyBodyRayCastingIntersection::AddIntersectionPoint(const QORMathPoint& point,
                                                                 const QORMathVector& normal, int object,
                                                                 QORCellId* face, int faceIndex, int triangle,
                                                                 const QORPolyBodyProjectedPoint* projected) {
   if (!std::isfinite((point - _origin).SquareNorm() + normal.SquareNorm())) return E_INVALIDARG;
-  auto own = std::const_pointer_cast<QORPolyBodyRayHits>(_hits);
-  if (own.use_count() != 2 || own->hits.size() != _last - _first) {  // someone else sees them, too
-    own = std::make_shared<QORPolyBodyRayHits>();
-    for (Begin(); !End(); ++*this) {
-      QORPolyBodyRayHit hit = Current();
-      QORPolyBodyRayHit& copy = own->Add(hit.face, Projected());
-      hit.projected = copy.projected;
-      copy = hit;
-    }
-  }
+  if (!_hits || _hits.use_count() > 1 || !HasOwnBlock()) LeaveBlock();
+  const auto own = std::const_pointer_cast<QORPolyBodyRayHits>(_hits);
   auto& hits = own->hits;
   const std::size_t nbBefore = hits.size();
   QORPolyBodyRayHit& hit = own->Add(face, projected);

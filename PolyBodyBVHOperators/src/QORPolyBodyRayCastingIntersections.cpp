@@ -25,14 +25,14 @@ void QORPolyBodyRayCastingIntersections::AddIntersection(int rayId, std::optiona
 
 void QORPolyBodyRayCastingIntersections::Absorb(QORPolyBodyRayCastingIntersections* other) {
   if (!other || other == this) return;
-  for (const int rayId : other->GetRayIds()) AddIntersection(rayId, *other->Get(rayId));
+  for (const int rayId : other->GetRayIds()) AddIntersection(rayId, std::move(*other->Get(rayId)));
   *other = {};
 }
 
 std::optional<QORPolyBodyRayCastingIntersections::Result> QORPolyBodyRayCastingIntersections::GetFirst() {
   const std::vector<int> rayIds = GetRayIds();
   if (rayIds.size() != 1) return {};
-  Result only = *Get(rayIds[0]);
+  Result only = std::move(*Get(rayIds[0]));
   *this = {};
   return only;
 }

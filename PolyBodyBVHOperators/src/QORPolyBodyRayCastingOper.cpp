@@ -1,5 +1,7 @@
 #include "QORPolyBodyRayCastingOper.h"
 
+#include <memory>
+
 #include "PolyForEachRange.h"
 #include "PolyLargeArray.h"
 #include "PolyThreadLimit.h"
@@ -53,8 +55,8 @@ HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QOR
                                            int rayId) const {
   result = {};
   if (_observers) _observers->BeginCastRay(CheckPoint, origin, direction, radius, rayId);
-  const HRESULT code = QORPolyBodyRayTreeSetDescent(*this, _scene->BorrowTree(), nullptr)
-                           .Run(origin, direction, radius, rayId, result);
+  const HRESULT code =
+      QORPolyBodyRayTreeSetDescent(*this, _scene->BorrowTree()).Run(origin, direction, radius, rayId, result);
   if (_observers) _observers->EndCastRay(CheckPoint, code, result.IsEmpty() ? nullptr : &result);
   return code;
 }
@@ -79,7 +81,9 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
   const std::size_t nbRays = std::min(origins.size(), directions.size());
   HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
   const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
-  auto hits = Poly::LargeArray<QORPolyBodyRayCastingIntersection>(nbRays, mode);
+  std::vector<QORPolyBodyRayCastingIntersection> hits;
+  Poly::ReserveLarge(hits, nbRays, mode);
+  hits.resize(nbRays);
 
   const QORBVHTree* const objects = _scene->BorrowTree();
   const QORPolyBodyRayCastingRayPacker packer(origins, directions,
@@ -87,9 +91,13 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
                                               CountTriangles(*_scene), largestPackSize, mode);
   std::vector<HRESULT> codes(packer.GetNbPacks(), S_OK);
   std::atomic<bool> stop = false;
-  const auto cast = [&](std::size_t pack, std::size_t, unsigned) {
-    QORPolyBodyRayTreeSetDescent descent(*this, objects, &stop);
-    codes[pack] = descent.RunPack(packer.GetPack(pack), origins, directions, radius, hits);
+  const std::size_t nbThreads = mode == Poly::CallingThread ? 1 : Poly::GetNbThreadsForCPUIntensiveUsage();
+  std::vector<std::unique_ptr<QORPolyBodyRayTreeSetDescent>> descents(nbThreads);
+  const auto cast = [&](std::size_t pack, std::size_t, unsigned thread) {
+    auto& descent = descents[thread];
+    if (!descent)
+      descent = std::make_unique<QORPolyBodyRayTreeSetDescent>(*this, objects, &stop, nbRays / nbThreads + 1);
+    codes[pack] = descent->RunPack(packer.GetPack(pack), origins, directions, radius, hits);
   };
   Poly::ForEachRange(packer.GetNbPacks(), 1, cast, mode);
   for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);

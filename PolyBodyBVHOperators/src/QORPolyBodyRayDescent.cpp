@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "PolyLargeArray.h"
 #include "PolyQuickRay.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBVHAttribute.h"
@@ -16,10 +17,6 @@ using namespace Poly::Rays;
 using Observer = QORPolyBodyRayCastingObserver;
 
 namespace {
-
-/// The hits of some rays share a block of memory that hardly ever has to grow: it is left when so many are in
-/// it, to which the last ray may have added some more.
-constexpr std::size_t HitsTogether = 64, HitsOfMostRays = 8;
 
 /// Returns the normal at the hit: that of the triangle, or with a layer that between its normals at the
 /// corners, which are filled in then.
@@ -76,6 +73,15 @@ class LineThroughTriangles {
 
 }  // namespace
 
+QORPolyBodyRayDescent::QORPolyBodyRayDescent(const QORPolyBodyRayCastingOper& oper, std::atomic<bool>* stop,
+                                             std::size_t nbRays)
+    : _oper(oper), _stop(stop) {
+  // To fetch memory for the hits of many rays can take longer than to find them, and in large blocks it comes
+  // most quickly. What stays empty costs nothing.
+  constexpr std::size_t HitsOfMostRays = 4, MostTogether = 1 << 19;
+  _hitsTogether = std::min((oper._nearestOnly ? 1 : HitsOfMostRays) * nbRays, MostTogether);
+}
+
 void QORPolyBodyRayDescent::FillObject(const QORBVHNodeConst& leaf, Object& object) const {
   const QORBVHTreeSet& scene = *_oper._scene;
   object.id = scene.GetObjectId(leaf);
@@ -93,9 +99,14 @@ void QORPolyBodyRayDescent::FillObject(const QORBVHNodeConst& leaf, Object& obje
 }
 
 QORPolyBodyRayHits& QORPolyBodyRayDescent::GetHits() {
-  if (!_hits) {
-    _hits = std::make_shared<QORPolyBodyRayHits>();
-    if (_stop) _hits->hits.reserve(HitsTogether + HitsOfMostRays);
+  if (_hits) return *_hits;
+  _hits = std::make_shared<QORPolyBodyRayHits>();
+  if (_stop && !_oper._observers) {
+    constexpr std::size_t HitsOfLastRay = 8;  // few rays have more, for which the block has to grow
+    auto& hits = _hits->hits;
+    hits.reserve(_hitsTogether + HitsOfLastRay);
+    Poly::TouchPages(hits.data(), _hitsTogether * sizeof(QORPolyBodyRayHit), Poly::CallingThread);
+    if (_oper._fullResult) Poly::ReserveLarge(_hits->projected, _hitsTogether, Poly::CallingThread);
   }
   return *_hits;
 }
@@ -107,7 +118,7 @@ void QORPolyBodyRayDescent::Begin(const QORMathPoint& origin, const QORMathVecto
   _rayId = rayId;
 
   // Observers may keep results while later rays are on their way.
-  if (_oper._observers || (_hits && _hits->hits.size() >= HitsTogether)) _hits.reset();
+  if (_oper._observers || (_hits && _hits->hits.size() >= _hitsTogether)) _hits.reset();
   _firstHit = _hits ? _hits->hits.size() : 0;
   _nearest = _farthest = std::numeric_limits<double>::infinity();
   _dropped = false;

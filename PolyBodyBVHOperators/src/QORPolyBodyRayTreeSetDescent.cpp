@@ -5,6 +5,17 @@
 
 using namespace Poly::Rays;
 
+namespace {
+
+/// The unit vector, or what is none where there is no direction.
+QORMathVector ToUnit(const QORMathVector& direction) {
+  // Most callers give unit vectors, but whether the length is 1 to the last bit cannot be guessed.
+  const double square = direction.SquareNorm();
+  return square > 0.5 && square < 2.0 ? direction / std::sqrt(square) : direction.Normalized();
+}
+
+}  // namespace
+
 bool QORPolyBodyRayTreeSetDescent::IsWanted(const QORBVHNodeConst& objectNode) const {
   const QORBVHTreeSet& scene = *_oper._scene;
   const auto& filter = _oper._objectFilter;
@@ -30,7 +41,12 @@ HRESULT QORPolyBodyRayTreeSetDescent::Descend(const QORMathPoint& origin, const 
 HRESULT QORPolyBodyRayTreeSetDescent::Run(const QORMathPoint& origin, const QORMathVector& direction,
                                           double radius, int rayId,
                                           QORPolyBodyRayCastingIntersection& result) {
-  const QORMathVector unit = direction.Normalized();
+  return RunUnit(origin, ToUnit(direction), radius, rayId, result);
+}
+
+HRESULT QORPolyBodyRayTreeSetDescent::RunUnit(const QORMathPoint& origin, const QORMathVector& unit,
+                                              double radius, int rayId,
+                                              QORPolyBodyRayCastingIntersection& result) {
   const double length = unit.SquareNorm();
   if (!origin.IsFinite() || !(length > 0.5 && length < 2.0)) return E_INVALIDARG;
 
@@ -46,17 +62,18 @@ HRESULT QORPolyBodyRayTreeSetDescent::RunPack(std::span<const std::uint32_t> pac
                                               const QORMathSetOfVectors& directions, double radius,
                                               std::span<QORPolyBodyRayCastingIntersection> results) {
   using Observer = QORPolyBodyRayCastingObserver;
+  // The rays of a pack may stand far apart in the lists. All of them at once are quicker to read.
+  _rays.resize(pack.size());
+  for (std::size_t k = 0; k < pack.size(); ++k) _rays[k] = {origins[pack[k]], ToUnit(directions[pack[k]])};
   for (std::size_t k = 0; k < pack.size() && !_descent.IsStopped(); ++k) {
-    // The rays of a pack stand far apart in the lists, and a result may lie across two cache lines.
+    // A result may lie across two cache lines.
     const std::uint32_t i = pack[k], soon = pack[std::min(k + 2, pack.size() - 1)];
-    __builtin_prefetch(&origins[soon]);
-    __builtin_prefetch(&directions[soon]);
     __builtin_prefetch(&results[soon], 1);
     __builtin_prefetch(reinterpret_cast<const char*>(&results[soon] + 1) - 1, 1);
 
     const int rayId = static_cast<int>(i);
-    if (const HRESULT code = Run(origins[i], directions[i], radius, rayId, results[i]); FAILED(code))
-      return code;
+    const auto& [origin, unit] = _rays[k];
+    if (const HRESULT code = RunUnit(origin, unit, radius, rayId, results[i]); FAILED(code)) return code;
     if (!_oper._observers || results[i].IsEmpty()) continue;
     const int answer = _oper._observers->ReactToRayResult(rayId, &results[i]);
     results[i].Begin();

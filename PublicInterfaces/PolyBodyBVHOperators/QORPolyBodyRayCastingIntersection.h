@@ -18,13 +18,20 @@ struct QORPolyBodyRayHits;
 ///
 /// Hits closer to each other than the resolution come by their objects' numbers, in one object the way in
 /// before the way out. Where the ray runs through an edge or a corner of an object, triangles with the same
-/// normal count as one hit. Copies are cheap and do not depend on each other.
+/// normal count as one hit. Copies do not depend on each other.
 class QOR_EXPORT QORPolyBodyRayCastingIntersection {
  public:
   /// Without hits.
   QORPolyBodyRayCastingIntersection() = default;
   QORPolyBodyRayCastingIntersection(const QORMathPoint& origin, int rayId, double resolution)
       : _origin(origin), _resolution(resolution), _rayId(rayId) {}
+  /// The results of many rays share their memory. A copy leaves it, and may be kept as long as one likes.
+  QORPolyBodyRayCastingIntersection(const QORPolyBodyRayCastingIntersection& other);
+  QORPolyBodyRayCastingIntersection(QORPolyBodyRayCastingIntersection&&) = default;
+  QORPolyBodyRayCastingIntersection& operator=(const QORPolyBodyRayCastingIntersection& other) {
+    return *this = QORPolyBodyRayCastingIntersection(other);
+  }
+  QORPolyBodyRayCastingIntersection& operator=(QORPolyBodyRayCastingIntersection&&) = default;
 
   /// Puts a hit in its place and goes back to the nearest one. The face and the triangle's data may be null.
   /// Returns S_FALSE if there are no more hits than before, since the new one counts as one with another, and
@@ -61,6 +68,10 @@ class QOR_EXPORT QORPolyBodyRayCastingIntersection {
 
  private:
   friend class QORPolyBodyRayDescent;
+  /// True if no other result has its hits there, too.
+  bool HasOwnBlock() const;
+  /// Copies the hits out of a block that others use.
+  void LeaveBlock();
   /// The hits of the block from that position on.
   void SetHits(std::shared_ptr<const Poly::Rays::QORPolyBodyRayHits> hits, std::size_t first);
   const QORPolyBodyRayHit& Current() const;

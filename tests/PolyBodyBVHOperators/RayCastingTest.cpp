@@ -330,9 +330,20 @@ TEST(RayCasting, EachRayGetsItsOwnHitsInALargeScene) {
   }
   QORPolyBodyRayCastingIntersections hits;
   ASSERT_EQ(QORPolyBodyRayCastingOper(scene, 4).CastMultipleRays(origins, directions, hits), S_OK);
+  std::vector<Hits> copies(1000);
+  std::vector<int> triangles(1000);
+  for (int ray = 0; ray < 1000; ++ray)
+    if (hits.Get(ray)) {
+      copies[ray] = ++*hits.Get(ray);
+      triangles[ray] = hits.Get(ray)->GetTriangleIndex();
+    }
+  hits = {};
   for (int ray = 0; ray < 1000; ++ray) {
     const int object = std::abs(origins[ray].y) < 1 ? static_cast<int>(origins[ray].x / 3) : -1;
-    ASSERT_EQ(hits.Get(ray) ? hits.Get(ray)->GetBodyId() : -1, object);
+    ASSERT_EQ(copies[ray].GetBodyId(), object);
+    if (object < 0) continue;
+    ASSERT_EQ(copies[ray].GetTriangleIndex(), triangles[ray]);  // they stand where the original stood
+    ASSERT_LT(copies[ray].Begin().GetIntersectionPoint().z, 0);
   }
 }
 
