@@ -61,28 +61,32 @@ class PassCoupleFilter : public QORIPolyInterfInputCoupleFilter {
   const QORRawCollint &_sceneIds, &_movingIds;
 };
 
-/// Keeps an operator from stopping at its first find while a penetration is allowed: that may be one that
-/// counts for nothing.
-class AllRecords {
+/// What an operator has to look for while a penetration is allowed. Its first find may be one that counts for
+/// nothing. And a part that is thinner than the penetration gets wholly into a solid, where it crosses
+/// nothing.
+class DepthSearch {
  public:
-  AllRecords(QORPolyInterferenceOper& oper, bool areNeeded)
+  DepthSearch(QORPolyInterferenceOper& oper, bool isNeeded)
       : _oper(oper),
         _clash(oper.CastToClashOper()),
-        _stopsAtInterference(areNeeded && oper.IsStoppingAtFirstInterference()),
-        _stopsAtClash(areNeeded && _clash && _clash->IsStoppingAtFirstClash()) {
+        _stopsAtInterference(isNeeded && oper.IsStoppingAtFirstInterference()),
+        _stopsAtClash(isNeeded && _clash && _clash->IsStoppingAtFirstClash()),
+        _ignoresInclusion(isNeeded && !oper.IsDetectingInclusion()) {
     if (_stopsAtInterference) _oper.StopAtFirstInterference(false);
     if (_stopsAtClash) _clash->StopAtFirstClash(false);
+    if (_ignoresInclusion) _oper.DetectInclusion(true);
   }
-  AllRecords(const AllRecords&) = delete;
-  ~AllRecords() {
+  DepthSearch(const DepthSearch&) = delete;
+  ~DepthSearch() {
     if (_stopsAtInterference) _oper.StopAtFirstInterference(true);
     if (_stopsAtClash) _clash->StopAtFirstClash(true);
+    if (_ignoresInclusion) _oper.DetectInclusion(false);
   }
 
  private:
   QORPolyInterferenceOper& _oper;
   QORPolyInterfClashOper* _clash;
-  bool _stopsAtInterference, _stopsAtClash;
+  bool _stopsAtInterference, _stopsAtClash, _ignoresInclusion;
 };
 
 /// Distances below 0 were not measured.
@@ -187,7 +191,7 @@ Collision Checker::RunClashOperator(QORPolyInterferenceOper& oper, InterferenceT
 
 Collision Checker::RunOn(MultiPassClash& pass, const QORRawCollint& sceneIds, const QORRawCollint& movingIds,
                          InterferenceType& type) {
-  const AllRecords all(*pass.m_ClashSolver, pass.m_ClashPenetration > 0);
+  const DepthSearch search(*pass.m_ClashSolver, pass.m_ClashPenetration > 0);
   if (OneScene) return RunClashOperator(*pass.m_ClashSolver, type, pass.m_ClashPenetration);
   const PassCoupleFilter filter(*pass.m_ClashSolver, sceneIds, movingIds);
   return RunClashOperator(*pass.m_ClashSolver, type, pass.m_ClashPenetration);

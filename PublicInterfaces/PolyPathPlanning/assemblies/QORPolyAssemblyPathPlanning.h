@@ -80,7 +80,8 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyPPGuidingPlanner {
   /// Replaces all passes by a single one over all objects. The operator is not owned; null leaves no pass.
   void SetClashSolver(QORPolyInterferenceOper* oper);
   /// Adds a pass over the objects named; an empty list names all. If a penetration above 0 is allowed, the
-  /// part is shrunk if there is an offset operator, and else the operator has to compute the depths.
+  /// part is shrunk if there is an offset operator. Else the operator has to compute the depths, and what
+  /// lies wholly inside a solid clashes with it.
   void AddClashSolverPass(QORPolyInterferenceOper* oper, const QORRawCollint& sceneIds,
                           const QORRawCollint& movingIds, double allowedPenetration, bool ownsOperator);
   void ClearClashSolverPass();

@@ -216,6 +216,22 @@ TEST_F(Assembly, MeasuredDepthsAreAllowedAndObjectsKeepTheirPlaces) {
   }
 }
 
+TEST_F(Assembly, APartThinnerThanTheAllowedDepthIsNotFreeInsideAWall) {
+  QORPolyBodyBVHTreeSet crumb;
+  crumb.AddPolyBody(1, *test::MakeBody(test::Box({-0.1, -0.1, -0.1}, {0.1, 0.1, 0.1})));
+  clash.ComputePenetrationVectors(true);
+  clash.DetectInclusion(false);
+  QORPolyAssemblyPathPlanning3D problem(scene, crumb, 1, 0);
+  problem.SetClashSolver(&clash);
+  problem.SetAllowedPenetration(0.3);
+  const auto test = [&](double x) {
+    return problem.GetChecker().TestConfiguration(*problem.Convert(Shift(x, -5, 0)), false).m_type;
+  };
+  EXPECT_EQ(test(-1), Checker::AllowedPenetration);
+  EXPECT_EQ(test(0), Checker::Clash);
+  EXPECT_FALSE(clash.IsDetectingInclusion());
+}
+
 TEST_F(Assembly, ObserversHearOfRejectionsAndClones) {
   struct Listener : QORPolyAssemblyPathPlanning3DChecker::ClashSolverPassCloneObserver {
     std::string log;
