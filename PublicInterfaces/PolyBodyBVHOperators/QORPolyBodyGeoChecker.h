@@ -48,7 +48,9 @@ class QOR_EXPORT QORPolyBodyGeoChecker {
   HRESULT CheckDegenerateTriangles(QORPolyBody& body) const;
   HRESULT CheckSelfIntersecting(QORPolyBody& body,
                                 const QORTolerance& toleranceSet = QORGetDefaultTolerance()) const;
-  /// These need a tolerance above 0, else they answer E_INVALIDARG. Only the last one reads the set.
+  /// These need a tolerance above 0, else they answer E_INVALIDARG. Only the last one reads the set. It
+  /// records every pair of triangles within the tolerance, which takes minutes if that is as large as the
+  /// body.
   HRESULT CheckNeedlesAndCaps(QORPolyBody& body, double tolerance,
                               const QORTolerance& toleranceSet = QORGetDefaultTolerance()) const;
   HRESULT CheckPolyVertices(QORPolyBody& body, double tolerance,

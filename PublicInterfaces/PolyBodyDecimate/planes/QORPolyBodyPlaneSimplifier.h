@@ -39,7 +39,8 @@ class QOR_EXPORT QORPolyBodyPlaneSimplifier {
   void SetDihedralAngleTolerance(double degrees) { _angle = degrees; }
   /// How far an outline may move; at first 1.
   void SetDecimateClusterTolerance(double tolerance) { _outlineTolerance = tolerance; }
-  /// At first, and unless it is above 0, it is 1.
+  /// At first, and unless it is above 0, it is 1. Normals are compared on the grid, so a slanted plane stays
+  /// whole only if its triangles are some hundred times larger.
   void SetGridSize(double size) { _gridSize = size; }
   void DecimateCluster(bool) {}                          ///< outlines are always simplified
   void FillHolesFaces(bool flag) { _fillHoles = flag; }  ///< on at first
