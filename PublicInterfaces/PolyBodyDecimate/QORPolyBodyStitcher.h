@@ -36,7 +36,7 @@ class QOR_EXPORT QORPolyBodyStitcher {
 
   void SetStitchingTolerance(double tolerance);
   void DoCreateBoundaryEdges(unsigned char flag);
-  /// On at first: faces are turned to agree with their neighbours, and a closed result outwards as a whole.
+  /// On at first: faces are turned to agree with their neighbours, and solids outwards with their cavities.
   void DoFlipBadlyOrientedFaces(unsigned char flag);
   /// `Initialize` first merges the faces along each edge that is nowhere bent by the angle, in radians; along
   /// all edges when it is below 0, as at first.

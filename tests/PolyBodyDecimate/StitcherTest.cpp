@@ -190,6 +190,18 @@ TEST(Stitcher, NormalsTurnWithTheirFacesAndSolidsOutwards) {
   });
   QORPolyBody* made = nullptr;
   EXPECT_EQ(stitcher.Run(made), E_FAIL);
+
+  // A hollow one, a smaller one that looks inwards beside it, and a sheet, which is as good either way.
+  for (const double tolerance : {0.0, 0.01}) {
+    stitcher.SetStitchingTolerance(tolerance);
+    stitcher.AddPolyBody(*test::MakeBody(test::Exploded(test::Box({0, 0, 0}, {4, 4, 4}))));
+    stitcher.AddPolyBody(*test::MakeBody(test::Exploded(test::Reversed(test::Box({1, 1, 1}, {2, 2, 2})))));
+    stitcher.AddPolyBody(*test::MakeBody(test::Exploded(test::Reversed(test::Box({5, 0, 0}, {7, 2, 2})))));
+    stitcher.AddPolyBody(*test::MakeBody(Soup{{{9, 0, 0}, {9, 1, 0}, {9, 0, 1}}, {{0, 1, 2}}}));
+    Soup sewn = test::ToSoup(*stitcher.Run());
+    std::erase_if(sewn.triangles, [&](const auto& corners) { return sewn.points[corners[0]].x == 9; });
+    EXPECT_NEAR(test::Volume(sewn), 64 - 1 + 8, 1e-9) << tolerance;
+  }
 }
 
 TEST(Stitcher, ShallowStepsInBordersLeaveNoFlatTriangles) {

@@ -38,7 +38,7 @@ class QORPolyBodyBarGraphStitcher {
   /// Joins boundary nodes of different faces, adds their boundary bars to the set, and then joins each bar of
   /// the set to its twin.
   HRESULT StitchManifolds(QORPolyBodyBarGraph& graph, QORSetOfInt& bars) const;
-  /// With `flip`, turns over all that has triangles if it is closed and, as a whole, inside out.
+  /// With `flip`, turns over the closed shells that look inwards, each with all that lies in it.
   void TurnOutwards(QORPolyBodyBarGraph& graph) const;
   static HRESULT MakeEdgeManifolds(QORPolyBodyBarGraph& graph);
 

@@ -1,12 +1,14 @@
 #include "QORPolyBodyBarGraphStitcher.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 #include <vector>
 
 #include "PolyDecimateGraph.h"
 #include "PolyDisjointSets.h"
 #include "PolyMap.h"
+#include "PolyMeshShells.h"
 #include "PolySmallVector.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyBodyBarGraphCollapser.h"
@@ -288,20 +290,34 @@ HRESULT GraphStitcher::MakeFaceManifolds(Graph& graph) {
 
 void GraphStitcher::TurnOutwards(Graph& graph) const {
   if (!_flip) return;
-  QORSetOfInt bars;
-  for (const int bar : Bars(graph)) {
-    if (graph.IsWireBar(bar)) continue;
-    if (graph.IsBoundaryBar(bar)) return;
-    bars.Insert(bar);
-  }
-  const QORMathPoint origin = graph.GetBoundingBox().GetLow();
-  double volume = 0;
+  std::vector<std::array<QORMathPoint, 3>> triangles;
+  std::vector<int> barOf;  // one of each triangle
+  Poly::DisjointSets sheets(graph.GetMaxBarIndex() + 1);
   graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
-    QORMathVector corners[3];
-    for (int i = 0; i < 3; ++i) corners[i] = graph.GetPosition(triangle.nodes[i]) - origin;
-    volume += corners[0] * (corners[1] ^ corners[2]);
+    const auto& [a, b, c] = triangle.nodes;
+    triangles.push_back({graph.GetPosition(a), graph.GetPosition(b), graph.GetPosition(c)});
+    barOf.push_back(triangle.bars[0]);
+    for (const int bar : triangle.bars) sheets.Unite(barOf.back(), bar);
   });
-  if (volume < 0) graph.ReverseSheet(bars);
+  const QORMathPoint origin = graph.GetBoundingBox().GetLow();
+  std::vector<double> volumes(sheets.Size());
+  for (std::size_t i = 0; i < triangles.size(); ++i) {
+    const auto& [a, b, c] = triangles[i];
+    volumes[sheets.Find(barOf[i])] += (a - origin) * ((b - origin) ^ (c - origin));
+  }
+  // A shell that looks inwards has such a sheet. Most bodies have none, and this is quickly seen.
+  if (std::ranges::none_of(volumes, [](double volume) { return volume < 0; })) return;
+
+  // Where solids touch, a sheet may go on from one to the other. It is turned only if both are to be.
+  const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
+  std::vector<char> isSheetTurned(sheets.Size());
+  for (const bool turns : {true, false})
+    for (std::size_t i = 0; i < triangles.size(); ++i)
+      if (isTurned[i] == turns) isSheetTurned[sheets.Find(barOf[i])] = turns;
+  QORSetOfInt bars;
+  for (const int bar : Bars(graph))
+    if (isSheetTurned[sheets.Find(bar)]) bars.Insert(bar);
+  if (!bars.IsEmpty()) graph.ReverseSheet(bars);
 }
 
 HRESULT GraphStitcher::MakeEdgeManifolds(Graph& graph) {
