@@ -43,10 +43,10 @@ Mesh DecimateWithin(const QORPolyBody& body, double share, double deviation) {
 }
 
 /// Returns how far the surface may move if nobody says so. Where both sides of a wall move by half its
-/// thickness, the wall is gone, and the mean half thickness of a solid is its volume over its area. A sheet
-/// has no such limit, even if it is there once for each side.
+/// thickness, the wall is gone, and the mean half thickness of a solid is its volume over its area, also if
+/// it lacks a few triangles. A sheet has no such limit, even if it is there once for each side.
 double GetMostDeviation(const Mesh& mesh) {
-  const double halfThickness = IsClosed(mesh) ? std::abs(GetVolume(mesh)) / GetArea(mesh) : 0;
+  const double halfThickness = IsNearlyClosed(mesh) ? std::abs(GetVolume(mesh)) / GetArea(mesh) : 0;
   return halfThickness > GetRounding(mesh) ? halfThickness : QORMathInfinite;
 }
 
