@@ -132,18 +132,19 @@ TEST(Join, ClosedShellsLookOutwardsAndCavitiesStay) {
     int nbTurned = 0;
   } observer;
   const test::Soup box = test::Box({0, 0, 0}, {4, 4, 4});
-  const std::vector<test::Soup> shells{test::Reversed(box), test::Box({1, 1, 1}, {2, 2, 2}),
-                                       test::Box({5, 0, 0}, {7, 1, 1})};
+  // The cavity is lined by a single sheet, which is closed by itself.
+  const std::vector<std::pair<test::Soup, int>> shells{
+      {test::Reversed(box), 6}, {test::Box({1, 1, 1}, {2, 2, 2}), 1}, {test::Box({5, 0, 0}, {7, 1, 1}), 6}};
   const std::vector<int> sides = test::SidesOfBox(box);
   for (const int level : Levels) {
     QORPolyBodyNaryJoin join;
     join.SetOptions(OptionsAt(level));
     join.SetObserver(&observer);
-    for (const test::Soup& shell : shells)
-      for (int side = 0; side < 6; ++side) {
+    for (const auto& [shell, nbSheets] : shells)
+      for (int i = 0; i < nbSheets; ++i) {
         test::Soup sheet{shell.points, {}};
         for (std::size_t t = 0; t < sides.size(); ++t)
-          if (sides[t] == side) sheet.triangles.push_back(shell.triangles[t]);
+          if (sides[t] % nbSheets == i) sheet.triangles.push_back(shell.triangles[t]);
         join.AddPolyBody(*MakeSheet(sheet), nullptr);
       }
     ASSERT_EQ(join.Run(), S_OK);
@@ -151,7 +152,7 @@ TEST(Join, ClosedShellsLookOutwardsAndCavitiesStay) {
     observer.nbTurned = 0;
     join.GetResult(result);
     EXPECT_NEAR(test::Volume(test::ToSoup(*BodyPtr::Attach(result))), 64 - 1 + 2, 1e-9) << level;
-    EXPECT_EQ(observer.nbTurned, 12) << level;
+    EXPECT_EQ(observer.nbTurned, 6 + 1) << level;
   }
 }
 

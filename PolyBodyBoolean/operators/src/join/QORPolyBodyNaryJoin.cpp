@@ -37,6 +37,7 @@
 #include "QORPolyOverlayEdgeStitcher.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayNaryOperatorBodyBuilder.h"
+#include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayWNPropagator.h"
 
 using namespace PolyOverlay;
@@ -238,6 +239,10 @@ HRESULT QORPolyBodyNaryJoinImpl::RunAllAtOnce() {
   HRESULT code = ComputeOverlayRange(_options, overlaid, overlay, frame, debug.get());
   if (FAILED(code) || !overlay) return code;
   InitializeMultiplicities(*overlay, /*volumesOnly=*/true);
+  // A closed sheet is no solid: it may line a cavity of the others.
+  for (const QORPolyOverlayOperand* operand : overlay->GetOperands())
+    if (operand->volumes.empty())
+      for (QORPolyOverlayFace* face : operand->faces) face->jump[operand->index] = 0;
   QORPolyOverlayEdgeStitcher faceGraph(*_options);
   faceGraph.BuildFaceGraph(*overlay);
   code = Stitch(*overlay);
