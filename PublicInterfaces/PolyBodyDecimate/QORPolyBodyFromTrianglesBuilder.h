@@ -13,7 +13,7 @@ class QORPolyBody;
 class QORPolyBodyBarGraph;
 
 /// Builds a body from triangles that are given one by one. Corners that are equal in single precision become
-/// one point, where the first of them lies.
+/// one point, where the first of them lies. So build a part with fine detail near the origin.
 class QOR_EXPORT QORPolyBodyFromTrianglesBuilder {
  public:
   QORPolyBodyFromTrianglesBuilder();
