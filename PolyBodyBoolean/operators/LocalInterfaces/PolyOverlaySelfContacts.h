@@ -16,10 +16,12 @@ namespace PolyOverlay {
 /// single coordinate never have the same one, and others only by a chance of one in 2^64.
 std::uint64_t GetShapeNumber(const QORPolyBody& body);
 
-/// Returns the triangles that have more in common with another one of their own operand than corners and
-/// edges. Nobody notices that who cuts an operand along the other ones alone, and where
-/// a solid overlaps itself, or another solid of its operand, the overlap would count twice. A body in which
-/// there are none remembers that, so that the next search costs nothing.
+/// Returns the triangles that cross, cover or touch another one of their own operand elsewhere than in
+/// corners and edges that they share.
+///
+/// The operand has to be cut there, too, as it is along the other operands. Otherwise what lies in two of its
+/// solids, or twice in one that overlaps itself, would count twice. The body remembers when there are no such
+/// triangles, so that the next search costs nothing.
 KeySet<Triangle> FindSelfContacts(const QORPolyBodyOverlay& overlay);
 
 /// Returns true if every shell of the operand is turned outwards, none can lie in another one, and no two
