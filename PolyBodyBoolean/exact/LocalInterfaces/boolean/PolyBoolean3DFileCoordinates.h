@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "PolyWindingPair.h"
 #include "QORMathPoint.h"
@@ -9,6 +11,11 @@
 class QORPolyMeshArrangement;
 
 namespace Poly::Boolean3D {
+
+/// Returns the size of the coordinate that is the farthest from 0.
+inline double LargestOf(const QORMathVector& v) {
+  return std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
+}
 
 /// Where each operand stands that was read from a file; null: where the file has it.
 using Positions = std::array<const QORMathTransformation*, 2>;

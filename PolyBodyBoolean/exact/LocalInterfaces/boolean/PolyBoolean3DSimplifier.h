@@ -1,11 +1,10 @@
 #pragma once
 
-#include <array>
 #include <utility>
 #include <vector>
 
 #include "PolyBoolean3DBoundary.h"
-#include "PolyBoolean3DFileFolds.h"
+#include "PolyBoolean3DRoundedPoints.h"
 
 namespace Poly::Boolean3D {
 
@@ -18,20 +17,16 @@ namespace Poly::Boolean3D {
 ///
 /// The surface stays closed, and the corners of triangles that nobody cut stay. It moves only where points
 /// were rounded, along the axes in which they were, and by a few units in the last place: of a double, or of
-/// the file that has folded an operand.
+/// the file that has folded an operand. There it may go on crossing itself as deep as the operand did. To
+/// keep all that would cross helps nobody, since the next file folds it again, and lets chains of booleans
+/// grow.
 void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, const Positions& positions,
               ThreadMode mode);
 
 /// A rounded surface of faces, near the triangles that were cut.
 struct CutSurface {
-  struct Point {
-    QORMathPoint position;
-    QORMathVector rounded;  ///< 1 along the axes in which it may differ from the exact point, else 0
-    bool mayGo;             ///< all triangles at it were cut
-    bool isEnd;             ///< of an edge of the body, and so stays
-  };
-  std::vector<Point> points;  ///< no two equal
-  std::vector<std::array<int, 3>> corners;
+  std::vector<RoundedPoint> points;  ///< no two equal
+  std::vector<Corners> corners;
   std::vector<QORMathVector> directions;  ///< by triangle: the unit normal that it had before rounding
   std::vector<int> faces;                 ///< by triangle: a number for its face
   /// The points, all of them ends, of edges that lie within one face: the lower number first, in ascending

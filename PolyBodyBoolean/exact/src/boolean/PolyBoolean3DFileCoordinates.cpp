@@ -36,10 +36,6 @@ bool HasBits(double x, double noise, int count) {
   return std::fabs(std::nearbyint(x / unit) * unit - x) <= noise;
 }
 
-double LargestOf(const QORMathVector& v) {
-  return std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
-}
-
 }  // namespace
 
 FileCoordinates::FileCoordinates(const QORMathTransformation* position) : _isPlaced(position) {
