@@ -3,6 +3,7 @@
 #include <set>
 
 #include "BooleanJudge.h"
+#include "Holes.h"
 #include "PolyThreadLimit.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNaryObserver.h"
@@ -295,6 +296,31 @@ TEST(BodyBoolean, KeepsWallsAndFreeCellsOnRequest) {
     options.SetKeepExternal(1, true);
     EXPECT_EQ(count(options), (std::array{2, 11, 21, 16, 2}));
   }
+}
+
+TEST(BodyBoolean, WiresStayWhereTheSurfaceHasLostAPoint) {
+  // Once the slabs have cut all triangles at it, the point in the middle of the cube's top is not needed.
+  const BodyPtr cube = MakeSolid(GridCube(2));
+  const BodyPtr slabs = MakeSolid(Together({Box({0.7, -1, 1}, {0.9, 3, 3}), Box({1.1, -1, 1}, {1.3, 3, 3})}));
+  const QORMathPoint ends[] = {{1, 1, 2}, {1, 1.2, 0.5}};
+  const auto wire = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const QORMathPoint& end : ends) wire->AppendVertex(end);
+  cube->MakeEdge(wire.get(), cube->MakeVertex(), cube->MakeVertex());
+  QORPolyBodyBooleanOptions options;
+  options.SetKeepFull(1, 3, true);
+  BodyPtr result;
+  ASSERT_EQ(Combine(QORPolyBodyBoolean(&options), *cube, *slabs, Union, result), S_OK);
+  int nbWires = 0;
+  for (const QORPolyEdge* edge : result->GetEdges()) {
+    if (Poly::GetAdjacentFace(edge)) continue;
+    ++nbWires;
+    for (const int k : {0, 1}) {
+      QORMathPoint position;
+      ASSERT_EQ(edge->GetUses()[0].curve->GetVertexPosition(k + 1, position), S_OK);
+      EXPECT_EQ(position, ends[k]);
+    }
+  }
+  EXPECT_EQ(nbWires, 1);
 }
 
 TEST(BodyBoolean, RefusesBadInput) {

@@ -25,7 +25,8 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
 
 /// A rounded surface of faces, near the triangles that were cut.
 struct CutSurface {
-  std::vector<RoundedPoint> points;  ///< no two equal
+  using Point = RoundedPoint;
+  std::vector<Point> points;  ///< no two equal
   std::vector<Corners> corners;
   std::vector<QORMathVector> directions;  ///< by triangle: the unit normal that it had before rounding
   std::vector<int> faces;                 ///< by triangle: a number for its face

@@ -151,7 +151,7 @@ class RoundedSurface::Simplification {
     for (std::size_t i = 0; i < _near.size(); ++i)
       for (int k = 0; k < 3; ++k) {
         const QORPolyOverlayFace& face = *GetPart(i).face;
-        Poly::Boolean3D::RoundedPoint& point = _cut.points[_cut.corners[i][k]];
+        CutSurface::Point& point = _cut.points[_cut.corners[i][k]];
         point.mayGo = point.mayGo && GetPart(i).isCut;
         point.isEnd = point.isEnd || IsOnBodyVertex(face, _vertices[i][k]);
         const Poly::Exact::Point* const exact = face.exact ? face.exact->Find(_vertices[i][k]) : nullptr;

@@ -55,12 +55,13 @@ class VertexAndEdgeBuilder {
   bool TakesPart(const QORPolyOverlayCell* cell) const;
   /// Returns the key of the tip that represents a vertex of a cell, or the null key.
   Tip GetTip(const QORPolyOverlayCell* cell, int vertex) const;
-  /// The same for an end of a bar in the result: where the vertex has gone since the cut.
+  /// The same for an end of a bar on faces of the result: where the vertex has gone since the cut.
   Tip GetEnd(const QORPolyOverlayCell* cell, int vertex) const;
   bool HasIndepInCluster(const Tip& tip) const;
   bool HasIndepInCluster(QORPolyOverlayBar* bar) const;
 
-  HRESULT EnterBar(QORPolyOverlayCell* cell, int a, int b);
+  /// `isFree`: no face of the result lies around it. Then it stays where it is.
+  HRESULT EnterBar(QORPolyOverlayCell* cell, int a, int b, bool isFree);
   HRESULT BuildBarGraphFromEdges();
   HRESULT EnterBarsOfEdge(QORPolyOverlayEdge* edge);
   HRESULT BuildBarGraphFromSegments();

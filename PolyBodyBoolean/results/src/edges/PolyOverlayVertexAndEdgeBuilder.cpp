@@ -160,9 +160,10 @@ bool VertexAndEdgeBuilder::HasIndepInCluster(QORPolyOverlayBar* bar) const {
 
 // ---- the graph ----
 
-HRESULT VertexAndEdgeBuilder::EnterBar(QORPolyOverlayCell* cell, int a, int b) {
+HRESULT VertexAndEdgeBuilder::EnterBar(QORPolyOverlayCell* cell, int a, int b, bool isFree) {
   const Bar key(cell, a, b);
-  const GraphBar bar{key, {GetEnd(cell, key.vertex[0]), GetEnd(cell, key.vertex[1])}};
+  const auto getEnd = [&](int vertex) { return isFree ? GetTip(cell, vertex) : GetEnd(cell, vertex); };
+  const GraphBar bar{key, {getEnd(key.vertex[0]), getEnd(key.vertex[1])}};
   if (bar.ends[0].IsNull() || bar.ends[1].IsNull()) return E_FAIL;
   // The faces have made one vertex of the ends of such a bar, or one has gone onto the other.
   if (bar.ends[0] == bar.ends[1]) return S_FALSE;
@@ -193,9 +194,9 @@ HRESULT VertexAndEdgeBuilder::EnterBarsOfEdge(QORPolyOverlayEdge* edge) {
     if (!b) break;
     // A bar with contacts is judged together with those that coincide with it.
     if (const QORPolyOverlayBar* bar = edge->GetBar(a, b); bar && bar->segments) continue;
-    const bool isIndependent = _isIndependentBar && _isIndependentBar(Bar(edge, a, b));
-    if (!isIndependent && GetResultFaces(EdgeOrbit(edge, a, b), faces) == 0) continue;
-    if (const HRESULT code = EnterBar(edge, a, b); FAILED(code)) return code;
+    const bool isFree = GetResultFaces(EdgeOrbit(edge, a, b), faces) == 0;
+    if (isFree && !(_isIndependentBar && _isIndependentBar(Bar(edge, a, b)))) continue;
+    if (const HRESULT code = EnterBar(edge, a, b, isFree); FAILED(code)) return code;
   }
   return S_OK;
 }
@@ -207,9 +208,11 @@ HRESULT VertexAndEdgeBuilder::BuildBarGraphFromSegments() {
     if (!bar->segments || !TakesPart(bar->cell) || visited.Has(bar)) continue;
     for (const QORPolyOverlayElement* member : BarClusterIterator(bar)) visited.Set(member);
     if (IsSegmentEdgeless(bar)) continue;
+    ResultFaces faces;
+    const bool isFree = HasIndepInCluster(bar) && GetResultFacesAroundBar(bar, faces) == 0;
     const QORPolyOverlayBar* const representative = GetMinBar(bar, takesPart);
-    const HRESULT code = EnterBar(representative->cell, representative->vertex[0], representative->vertex[1]);
-    if (FAILED(code)) return code;
+    const auto [a, b] = representative->vertex;
+    if (const HRESULT code = EnterBar(representative->cell, a, b, isFree); FAILED(code)) return code;
   }
   return S_OK;
 }
