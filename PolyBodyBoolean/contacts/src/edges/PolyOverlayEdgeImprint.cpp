@@ -1,7 +1,13 @@
 #include "PolyOverlayEdgeImprint.h"
 
+#include <algorithm>
+#include <span>
+#include <vector>
+
 #include "PolyOverlayCommonSupports.h"
 #include "PolyOverlayEdgeSegmentChains.h"
+#include "PolyOverlayElementWalks.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayRouting.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayEdge.h"
@@ -51,11 +57,40 @@ HRESULT EdgeImprint::AddFacePoints(QORPolyOverlayFace* face, std::span<const int
   return S_OK;
 }
 
+namespace {
+
+/// Returns the bars of all triangles around the element, in order.
+std::vector<Bar> GetBarsAround(QORPolyOverlayElement* element) {
+  std::vector<Bar> bars;
+  IterateOnElementTriangles(element, [&](const Triangle& key, int triangle) {
+    Bar edges[3];
+    if (SUCCEEDED(GetTriangleBarHandles(element->GetOverlay()->GetFace(key.cellId), triangle, edges)))
+      bars.insert(bars.end(), edges, edges + 3);
+    return S_OK;
+  });
+  std::ranges::sort(bars);
+  return bars;
+}
+
+bool HaveCommonBar(std::span<const Bar> a, std::span<const Bar> b) {
+  while (!a.empty() && !b.empty()) {
+    if (a.front() == b.front()) return true;
+    std::span<const Bar>& lower = a.front() < b.front() ? a : b;
+    lower = lower.subspan(1);
+  }
+  return false;
+}
+
+}  // namespace
+
 HRESULT EdgeImprint::LinkClusterPoints(std::span<QORPolyOverlayPoint* const> points) {
   const int own = GetSideIndex(_edge), other = 1 - own;
-  if (points.empty()) return S_FALSE;
+  if (points.size() < 2) return points.empty() ? S_FALSE : S_OK;
   const bool isOnVertex = points[0]->GetSupport(own)->cell->AsVertex();
   if (isOnVertex && points.size() != 2) return S_FALSE;
+  // A coarse tolerance lets hundreds of points meet here, of which few are neighbours.
+  std::vector<std::vector<Bar>> bars;
+  for (const QORPolyOverlayPoint* point : points) bars.push_back(GetBarsAround(point->GetSupport(other)));
   for (std::size_t j = 1; j < points.size(); ++j)
     for (std::size_t i = 0; i < j; ++i) {
       QORPolyOverlayPoint *const p = points[i], *const q = points[j];
@@ -65,7 +100,9 @@ HRESULT EdgeImprint::LinkClusterPoints(std::span<QORPolyOverlayPoint* const> poi
       QORPolyOverlayPoint crossing;
       QORPolyOverlayPoint* between = p;
       if (!GetFirstCommonSupport(p->GetSupport(other), q->GetSupport(other))) {
-        if (!FindNearestSharedSide(p->side[other], q->side[other], crossing.side[other])) continue;
+        if (!HaveCommonBar(bars[i], bars[j]) ||
+            !FindNearestSharedSide(p->side[other], q->side[other], crossing.side[other]))
+          continue;
         crossing.side[own].SetSupport(p->GetSupport(own));
         crossing.side[own].ProjectOnSupport(p->side[own].GetPosition());
         crossing.SetPosition(crossing.side[0].GetPosition());
