@@ -121,6 +121,7 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
     const QORMathVector normal = (b - a) ^ (c - a);
     Shell& shell = _shells[_shellOf[triangle]];
     shell.area += normal.Norm() / 2;
+    for (const QORMathPoint& corner : {a, b, c}) shell.box.AddInside(corner);
     shell.volume += (a - origin) * normal / 6;
     if (double& most = largest[_shellOf[triangle]]; normal.Norm() > most) {
       most = normal.Norm();
@@ -182,10 +183,15 @@ std::vector<char> MeshShells::FindTurned() const {
                              if (crossing.height > 0 && depths.IsClear(crossing))
                                enclosures[_shellOf[triangles[crossing.triangle]]] += crossing.change;
                            });
+    const QORMathBox& box = _shells[i].box;
     const Shell* outermost = &_shells[i];
-    for (const auto& [shell, count] : enclosures)
-      if (count != 0 && std::abs(_shells[shell].volume) > std::abs(outermost->volume))
-        outermost = &_shells[shell];
+    for (const auto& [number, count] : enclosures) {
+      // A shell that only reaches into another one does not lie in it.
+      const Shell& shell = _shells[number];
+      if (count != 0 && shell.box.IsContaining(box.GetLow()) && shell.box.IsContaining(box.GetHigh()) &&
+          std::abs(shell.volume) > std::abs(outermost->volume))
+        outermost = &shell;
+    }
     isShellTurned[i] = IsInsideOut(*outermost);
   }
   for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle)

@@ -982,6 +982,11 @@ TEST(Repair, TurnsEachSolidOutwardsAndKeepsItsCavity) {
     ExpectSolid(Repair(*MakeBody(solids), QORPolyBodyRepair::Options<1>(tolerance)), 63 + 8);
   }
 
+  QORPolyBodyRepair::Options<0> united(tolerance);
+  united.SetWithPartitionning(false);
+  const Soup crossing = Together({Cube(0, 0, 0, 2), Reversed(Cube(0.5, 1, 1.5, 2))});
+  ExpectSolid(Repair(*MakeBody(crossing), united), VolumeOfUnion);
+
   // These are sheets, which only healing closes.
   QORPolyBodyRepair::Options<0> closing(tolerance);
   closing.SetContactTolerance(0.01);

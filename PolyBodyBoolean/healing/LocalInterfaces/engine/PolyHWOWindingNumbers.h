@@ -19,8 +19,8 @@ HRESULT ComputeSolidWN(QORPolyBodyOverlay& overlay);
 HRESULT HealSolidMultAndComputeWN(QORPolyBodyOverlay& overlay, int operand);
 
 /// Makes those volumes solid that can be reached from the outer one on a way along which the jumps of an
-/// operand always add up to a positive number. Before that, it turns bodies that look inwards all around.
-/// Then it rewrites the operand's jumps, so that the winding number is 1 there and 0 elsewhere.
+/// operand always add up to a positive number. Then it rewrites the operand's jumps, so that the winding
+/// number is 1 there and 0 elsewhere.
 class WNBuilder {
  public:
   static HRESULT Run(QORPolyBodyOverlay& overlay, int operand);
@@ -39,7 +39,6 @@ class WNBuilder {
 
   WNBuilder(QORPolyBodyOverlay& overlay, int operand) : _overlay(overlay), _operand(operand) {}
   HRESULT Initialize();
-  void TurnBodiesOutwards();
   void PropagateVolumeValues();
   void Apply();
 

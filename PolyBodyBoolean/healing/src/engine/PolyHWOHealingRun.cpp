@@ -1,8 +1,12 @@
 #include "PolyHWOHealingRun.h"
 
 #include <algorithm>
+#include <array>
 #include <sstream>
+#include <utility>
+#include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyHWOCloseTips.h"
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
@@ -13,6 +17,7 @@
 #include "PolyHWORoundingErrors.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyHWOWindingNumbers.h"
+#include "PolyMeshShells.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayConformalPointOperator.h"
 #include "PolyOverlayCracks.h"
@@ -24,6 +29,7 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
 #include "PolyStoppableStep.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
@@ -37,6 +43,32 @@
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
+
+namespace {
+
+/// Gives the solids that look inwards the opposite jumps, each with its cavities.
+void TurnSolidsOutwards(const QORPolyBodyOverlay& overlay) {
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    std::vector<std::array<QORMathPoint, 3>> triangles;
+    std::vector<std::pair<QORPolyOverlayFace*, int>> places;
+    for (QORPolyOverlayFace* face : operand->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        const int jump = GetTriangleFirstWN(face, triangle, operand->index);
+        if (jump == 0) continue;
+        auto& [a, b, c] = triangles.emplace_back();
+        ThrowIfFailed(face->mesh->GetTrianglePoints(triangle, a, b, c));
+        if (jump < 0) std::swap(b, c);
+        places.emplace_back(face, triangle);
+      }
+    const std::vector<char> isTurned = FindTurnedTriangles(triangles);
+    for (std::size_t i = 0; i < places.size(); ++i)
+      if (const auto& [face, triangle] = places[i]; isTurned[i])
+        SetTriangleFirstWN(face, triangle, -GetTriangleFirstWN(face, triangle, operand->index),
+                           operand->index);
+  }
+}
+
+}  // namespace
 
 HealingRun::HealingRun(const HealingAttempt& attempt, QORProgressCallback* progress,
                        std::shared_ptr<QORPolyOverlayDebug> debug)
@@ -86,6 +118,7 @@ HRESULT HealingRun::Start(std::span<const QORPolyBodyOperandInfo> operands) {
     for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) face->jump[face->operand->index] = 0;
   // No face of a body that needs healing can be trusted to be of one piece, or to turn one way.
   if (const HRESULT code = UseMultiplicityLayer(*_overlay); FAILED(code)) return _code = code;
+  if (!_options->IsOriented()) TurnSolidsOutwards(*_overlay);
   if (IsBasic() && !_options->DoGriddedArithmetic())
     _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
   for (int operand = 0; operand < _overlay->GetNbOperands(); ++operand)

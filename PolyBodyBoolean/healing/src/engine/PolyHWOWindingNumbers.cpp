@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "PolyDisjointSets.h"
 #include "PolyHWOPatches.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayTriangleState.h"
@@ -97,29 +96,9 @@ HRESULT WNBuilder::Initialize() {
     return S_OK;
   });
   if (FAILED(code)) return code;
-  TurnBodiesOutwards();
   PropagateVolumeValues();
   Apply();
   return S_OK;
-}
-
-/// A body is what hangs together by patches that do not bound the outer volume, with all its cavities.
-void WNBuilder::TurnBodiesOutwards() {
-  DisjointSets bodies(static_cast<int>(_volumes.size()));
-  for (const Patch& patch : _patches)
-    if (patch.back != OuterVolume && patch.front != OuterVolume) bodies.Unite(patch.back, patch.front);
-  const auto getBody = [&](const Patch& patch) {
-    return bodies.Find(patch.back == OuterVolume ? patch.front : patch.back);
-  };
-  std::vector<bool> looksOut(_volumes.size()), looksIn(_volumes.size());
-  for (const Patch& patch : _patches) {
-    if (patch.back != OuterVolume && patch.front != OuterVolume) continue;
-    const int inside = patch.back == OuterVolume ? patch.jump : -patch.jump;
-    if (inside > 0) looksOut[getBody(patch)] = true;
-    if (inside < 0) looksIn[getBody(patch)] = true;
-  }
-  for (Patch& patch : _patches)
-    if (const int body = getBody(patch); looksIn[body] && !looksOut[body]) patch.jump = -patch.jump;
 }
 
 void WNBuilder::PropagateVolumeValues() {
