@@ -59,6 +59,9 @@ class Extractor final : public OperandsBodyBuilder {
  public:
   using OperandsBodyBuilder::OperandsBodyBuilder;
 
+  /// Whether faces of a solid stay that touch the clipping solid from outside.
+  void KeepTouchingFaces(bool keep) { _keepsTouchingFaces = keep; }
+
  private:
   bool IsInsideResult(const std::vector<int>& windingNumbers) const override {
     return windingNumbers.size() == 2 && windingNumbers[0] > 0 && windingNumbers[1] > 0;
@@ -69,6 +72,7 @@ class Extractor final : public OperandsBodyBuilder {
     const Windings body = GetWindings(face, triangle, 0), solid = GetWindings(face, triangle, 1);
     const int back[2] = {body.back, solid.back}, front[2] = {body.GetFront(), solid.GetFront()};
     side = ClassifyForClipping(face, triangle, back, front, position);
+    if (!_keepsTouchingFaces && position == Exterior && IsSolid(*face->GetOverlay().GetOperand(0))) side = 0;
     return S_OK;
   }
 
@@ -89,6 +93,8 @@ class Extractor final : public OperandsBodyBuilder {
     for (const int operand : {0, 1}) operands.Insert(operand);
     return S_OK;
   }
+
+  bool _keepsTouchingFaces = true;
 };
 
 /// Gathers triangles of an overlay in one mesh, in which tips that coincide are one vertex.
@@ -217,14 +223,16 @@ class QORPolyBodyClipping::Impl {
       return S_OK;
     }
     if (!overlay.AreAllPointsConformal()) return E_FAIL;
-    HRESULT code = Extract(overlay, frame, /*refusesCrossings=*/true);
+    Extractor extractor(_debug.get());
+    extractor.SetRefuseRoundedCrossings(true);
+    HRESULT code = Extract(extractor, overlay, frame);
     if (FAILED(code)) code = CutWithinRounding(overlay, operands);
-    return FAILED(code) ? Extract(overlay, frame, /*refusesCrossings=*/false) : code;
+    if (SUCCEEDED(code)) return code;
+    Extractor last(_debug.get());
+    return Extract(last, overlay, frame);
   }
 
-  HRESULT Extract(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame, bool refusesCrossings) {
-    Extractor extractor(_debug.get());
-    extractor.SetRefuseRoundedCrossings(refusesCrossings);
+  HRESULT Extract(Extractor& extractor, QORPolyBodyOverlay& overlay, const QORMathTransformation* frame) {
     QORPolyBody* body = nullptr;
     const HRESULT code = extractor.Run(overlay, frame, observer, body);
     result = BodyPtr::Attach(body);
@@ -244,9 +252,11 @@ class QORPolyBodyClipping::Impl {
     propagator.FlagVolumes = propagator.RefuseBorders = propagator.RefuseMisplaced = true;
     propagator.RefuseOverlaps = ~builder.GetKnownOverlaps();
     code = propagator.Run();
-    return FAILED(code)
-               ? code
-               : Extract(*builder.GetOverlay(), builder.GetTransformation(), /*refusesCrossings=*/false);
+    if (FAILED(code)) return code;
+    Extractor extractor(_debug.get());
+    // What touches up to rounding only does not touch.
+    extractor.KeepTouchingFaces(false);
+    return Extract(extractor, *builder.GetOverlay(), builder.GetTransformation());
   }
 
   HRESULT BuildOneMesh(QORPolyBodyOverlay& overlay, bool isQuick) {

@@ -127,7 +127,7 @@ TEST(Clipping, TurnedSolidsGiveTheExactIntersection) {
 }
 
 TEST(Clipping, FacesThatAreFlushButForRoundingLeaveNoCrossing) {
-  const Soup block = Cube(0, 0, 0, 10), solid = Box({0, -5, -5}, {5, 20, 20});
+  const Soup block = Together({Cube(0, 0, 0, 10), Cube(5, 12, 0, 3)}), solid = Box({0, -5, -5}, {5, 20, 20});
   Random random(3);
   for (int i = 0; i < Cases(8); ++i) {
     const QORMathTransformation motion = RandomMotion(random);
