@@ -33,4 +33,7 @@ class VertexPoint {
 /// The same as a counted point without caches.
 zul::SharedPtr<Exact::Point> CreatePoint(const MeshAccess& mesh, const VertexKey& key);
 
+/// Returns +1 if a point lies on the side to which the normal of a triangle points, and 0 in its plane.
+int GetSide(const MeshAccess& mesh, int triangle, const Exact::Point& point);
+
 }  // namespace Poly::MeshArrangement

@@ -46,6 +46,8 @@ class QORPolyMeshArrangement {
   int GetNbPieces() const { return static_cast<int>(_pieces.size()); }
   const Piece& GetPiece(int piece) const { return _pieces[piece]; }
   std::span<const Piece> GetPieces() const { return _pieces; }
+  /// Returns true if the piece is all of its triangle: nothing has cut that.
+  bool IsWhole(const Piece& piece) const { return piece.corners == _triangles.corners[piece.origin]; }
   /// The pieces cut from a triangle stand side by side: the first of them.
   int GetFirstPiece(int triangle) const { return _firstPieces[triangle]; }
 

@@ -2,6 +2,7 @@
 
 #include <type_traits>
 
+#include "PolyExactPredicates.h"
 #include "PolyMeshArrangementMeshAccess.h"
 
 namespace Poly::MeshArrangement {
@@ -38,6 +39,12 @@ VertexPoint::VertexPoint(const MeshAccess& mesh, const VertexKey& key)
     : _point(MakeFromKey<Kinds>(mesh, key, []<class Kind>(const auto&... arguments) {
         return Kinds(std::in_place_type<WithCaches<Kind>>, arguments...);
       })) {}
+
+int GetSide(const MeshAccess& mesh, int triangle, const Exact::Point& point) {
+  const Exact::UncachedExplicitPoint a(mesh.Corner(triangle, 0)), b(mesh.Corner(triangle, 1)),
+      c(mesh.Corner(triangle, 2));
+  return -Exact::Orient3D(a, b, c, point);
+}
 
 zul::SharedPtr<Exact::Point> CreatePoint(const MeshAccess& mesh, const VertexKey& key) {
   return MakeFromKey<zul::SharedPtr<Exact::Point>>(

@@ -21,7 +21,7 @@ int CountDigits(double x, double noise) {
   const double power = std::pow(10, std::abs(places));
   const double whole = std::nearbyint(places > 0 ? x * power : x / power);
   const double read = places > 0 ? whole / power : whole * power;
-  constexpr int MostExactPower = 22;
+  constexpr int MostExactPower = 22;  // larger powers of ten are rounded themselves
   if (std::fabs(read - x) > noise + (std::abs(places) > MostExactPower ? 0x1p-50 * x : 0))
     return MostDigits + 1;
   int digits = MostDigits;
@@ -89,7 +89,7 @@ std::array<FileCoordinates, 2> LearnFileCoordinates(const QORPolyMeshArrangement
   std::vector<char> isKnown(mesh.points.size());
   for (int i = 0; i < arrangement.GetNbPieces(); ++i) {
     const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(i);
-    if (piece.corners == mesh.corners[piece.origin]) continue;
+    if (arrangement.IsWhole(piece)) continue;
     const int owners = OwnersOf(mesh.multiplicities[piece.origin]);
     for (int corner : mesh.corners[piece.origin])
       if (!isKnown[corner]) {

@@ -75,7 +75,7 @@ int MeshWriter::TransferTriangle(const Boundary::Triangle& triangle, std::vector
   const std::array<int, 3> vertices{TransferVertex(a), TransferVertex(b), TransferVertex(c)};
   const QORPolyMeshArrangement::Piece& piece = _arrangement.GetPiece(triangle.piece);
   int number = _operands.GetTriangleNumber(piece.origin);
-  if (number == 0 || isKept[number] || piece.corners != _arrangement.GetTriangles().corners[piece.origin]) {
+  if (number == 0 || isKept[number] || !_arrangement.IsWhole(piece)) {
     ThrowIfFailed(_mesh.AddTriangle(vertices[0], vertices[1], vertices[2], number));
     return number;
   }

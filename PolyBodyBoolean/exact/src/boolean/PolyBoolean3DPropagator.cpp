@@ -65,7 +65,7 @@ void Propagator::PropagateSideAlongRays(DisjointSets& sides, ThreadMode mode) co
   DisjointSets surfaces(sides);
   for (int patch = 0; patch < GetNbPatches(); ++patch) surfaces.Unite(FrontSide(patch), BackSide(patch));
   const std::vector<int> seeds = ChooseSeedTriangles(surfaces);
-  constexpr std::size_t FewRays = 32;
+  constexpr std::size_t FewRays = 32;  // which cost less than the tree
   if (seeds.size() > FewRays) _arrangement.GetTree().PlantApart(mode);
 
   DisjointSets linked(surfaces);  // by the lines so far

@@ -6,7 +6,6 @@
 #include <span>
 
 #include "PolyDisjointSets.h"
-#include "PolyExactPredicates.h"
 #include "PolyIndexLoops.h"
 #include "QORPolyMeshArrangement.h"
 
@@ -102,11 +101,9 @@ class EdgeLists {
 int Turn(const QORPolyMeshArrangement& arrangement, const EdgeUse& a, const EdgeUse& b) {
   const int origin = arrangement.GetPiece(a.piece).origin;
   if (origin == arrangement.GetPiece(b.piece).origin) return 0;
-  const MeshArrangement::MeshAccess& triangles = arrangement.GetTriangles();
-  const Exact::UncachedExplicitPoint p(triangles.Corner(origin, 0)), q(triangles.Corner(origin, 1)),
-      r(triangles.Corner(origin, 2));
-  const int behind = Exact::Orient3D(p, q, r, QORPolyMeshArrangement::ExactPoint(arrangement, b.apex));
-  return a.isForward ? -behind : behind;
+  const int side = MeshArrangement::GetSide(arrangement.GetTriangles(), origin,
+                                            QORPolyMeshArrangement::ExactPoint(arrangement, b.apex));
+  return a.isForward ? side : -side;
 }
 
 /// Sorts the pieces on an edge counter-clockwise, seen from its high end. The first one stays the first. No

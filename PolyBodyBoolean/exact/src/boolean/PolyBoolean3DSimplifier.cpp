@@ -245,8 +245,7 @@ class NearSurface {
 
  private:
   bool WasCut(int t) const {
-    const QORPolyMeshArrangement::Piece& piece = _arrangement.GetPiece(_boundary.triangles[t].piece);
-    return piece.corners != _arrangement.GetTriangles().corners[piece.origin];
+    return !_arrangement.IsWhole(_arrangement.GetPiece(_boundary.triangles[t].piece));
   }
 
   Boundary& _boundary;

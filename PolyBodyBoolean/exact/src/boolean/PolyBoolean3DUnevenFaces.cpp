@@ -31,7 +31,7 @@ CutCorners FindCutCorners(const QORPolyMeshArrangement& arrangement,
   for (int i = arrangement.GetNbPieces() - 1; i >= 0; --i) {
     const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(i);
     const int owners = OwnersOf(mesh.multiplicities[piece.origin]);
-    if (piece.corners == mesh.corners[piece.origin] || (owners & corners.ofFiles) == 0) continue;
+    if (arrangement.IsWhole(piece) || (owners & corners.ofFiles) == 0) continue;
     for (int corner : mesh.corners[piece.origin]) {
       double& step = corners.steps[corner];
       if (step == 0) step = files[owners == Second].GetStep(mesh.points[corner]);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "PolyDisjointSets.h"
-#include "PolyExactPredicates.h"
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
 #include "PolyMeshArrangementLazyTriangulator.h"
@@ -86,9 +85,7 @@ bool SidePropagator::IsInPlane(int vertex, int triangle) const {
   if (key.kind == VertexKey::EdgeAndTriangle && (key.elements[2] == triangle - 1 || hasCorners(0, 1)))
     return true;
   if (key.kind == VertexKey::TwoEdges && (hasCorners(0, 1) || hasCorners(2, 3))) return true;
-  const Exact::UncachedExplicitPoint p(_mesh.Corner(triangle - 1, 0)), q(_mesh.Corner(triangle - 1, 1)),
-      r(_mesh.Corner(triangle - 1, 2));
-  return Exact::Orient3D(p, q, r, MeshArrangement::VertexPoint(_mesh, key)) == 0;
+  return MeshArrangement::GetSide(_mesh, triangle - 1, MeshArrangement::VertexPoint(_mesh, key)) == 0;
 }
 
 /// Returns the triangle whose side looks at this one around the edge from a to b, with nothing between them.
@@ -139,11 +136,9 @@ bool SidePropagator::IsBefore(const EdgeUse& from, const EdgeUse& a, const EdgeU
 int SidePropagator::GetTurn(const EdgeUse& a, const EdgeUse& b) const {
   const int triangle = _pieces.GetBaseTriangle(a.triangle);
   if (triangle == _pieces.GetBaseTriangle(b.triangle)) return 0;
-  const Exact::UncachedExplicitPoint p(_mesh.Corner(triangle - 1, 0)), q(_mesh.Corner(triangle - 1, 1)),
-      r(_mesh.Corner(triangle - 1, 2));
   const MeshArrangement::VertexPoint apex(_mesh, _pieces.GetVertexKey(b.apex));
-  const int behind = Exact::Orient3D(p, q, r, apex);
-  return a.isForward ? -behind : behind;
+  const int side = MeshArrangement::GetSide(_mesh, triangle - 1, apex);
+  return a.isForward ? side : -side;
 }
 
 }  // namespace Poly::Boolean3D

@@ -18,7 +18,7 @@ auto VertexCells::GetCells(const QORMathBox& box) const -> Cells {
   for (int axis = 0; axis < 3; ++axis) {
     const double low = std::floor(box.GetLow()[axis] * _scale),
                  high = std::floor(box.GetHigh()[axis] * _scale);
-    constexpr double Far = 1e18;
+    constexpr double Far = 1e18;  // beyond it the numbers of cells would overflow
     if (!(low > -Far && high < Far && high - low <= 1)) return {};
     first[axis] = static_cast<std::int64_t>(low), last[axis] = static_cast<std::int64_t>(high);
   }

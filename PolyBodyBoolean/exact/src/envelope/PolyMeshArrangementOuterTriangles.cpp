@@ -276,8 +276,9 @@ bool DoOuterTrianglesPay(const MeshAccess& mesh, const TriangleTree& tree, const
       });
     (IsOpen(mesh, tree, item.number - 1) ? open : hidden).push_back(leaf);
   }
-  // What can be reached is more than what can be seen. This and the numbers below come from trials.
-  if (open.size() > 0.3 * nbSamples) return false;
+  // What can be reached is more than what can be seen: where so much is open, most triangles would be cut.
+  constexpr double MostOpen = 0.3;
+  if (open.size() > MostOpen * nbSamples) return false;
 
   const auto countContacts = [&](const std::vector<const QORBVHNodeConst*>& leaves) {
     std::vector<const QORBVHNodeConst*> near;
@@ -288,6 +289,8 @@ bool DoOuterTrianglesPay(const MeshAccess& mesh, const TriangleTree& tree, const
     }
     return contacts.size();
   };
+  // To cut on demand saves the contacts of hidden triangles. All else takes longer, by as much as so many
+  // contacts, as trials have shown.
   constexpr std::size_t PerLeaf = 4, PerOpenContact = 2;
   return countContacts(hidden) > PerLeaf * nbSamples + PerOpenContact * countContacts(open);
 }
