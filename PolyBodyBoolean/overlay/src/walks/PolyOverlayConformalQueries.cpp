@@ -60,10 +60,19 @@ bool HasMemberAt(QORPolyOverlayTip* tip, const QORPolyOverlayVertex* vertex) {
 
 ConnectedElementIterator::ConnectedElementIterator(QORPolyOverlayTip* tip, ElementFilter memberFilter,
                                                    Poly::FunctionRef<bool(QORPolyOverlayBar*)> barFilter) {
+  // Each two of the bars that coincide have a segment, so most segments lead to what is known already.
+  KeySet<const QORPolyOverlayBar*> known, tested;
+  const auto takeBarOf = [&](const QORPolyCosegment& side) {
+    QORPolyOverlayBar* const bar = GetBarOfSide(&side);
+    if (known.Contains(bar)) return true;
+    QORPolyOverlayBar* const least = GetMinBar(bar, memberFilter);
+    if (!least) return false;
+    known.Insert(bar);
+    if (tested.Insert(least) == S_OK && (!barFilter || barFilter(least))) _items.Insert(least);
+    return true;
+  };
   ForEachSegmentAtCluster(GetMinTip(tip, memberFilter), memberFilter, [&](QORPolyOverlaySegment* segment) {
-    QORPolyOverlayBar* bar = GetMinBar(GetBarOfSide(&segment->side[0]), memberFilter);
-    if (!bar) bar = GetMinBar(GetBarOfSide(&segment->side[1]), memberFilter);
-    if (bar && (!barFilter || barFilter(bar))) _items.Insert(bar);
+    takeBarOf(segment->side[0]) || takeBarOf(segment->side[1]);
   });
 }
 

@@ -104,12 +104,23 @@ void ValenceDecimator::AddToNode(int node, QORPolyOverlayTip* tip) {
 const QORPolyOverlayTip* ValenceDecimator::FindCentre(std::span<const int> nodes) const {
   const QORPolyOverlayTip* centre = nullptr;
   double least = reach * reach;
+  // What is too far from one tip is so from most others, too, and spares them the search.
+  const QORPolyOverlayTip* tooFar = nullptr;
+  const auto getFarthest = [&](const QORPolyOverlayTip* tip) {
+    double most = tooFar ? tip->position.SquareDistanceTo(tooFar->position) : 0;
+    if (most > least) return most;
+    for (const int node : nodes)
+      for (const QORPolyOverlayTip* other : _nodes[node].tips) {
+        most = std::max(most, tip->position.SquareDistanceTo(other->position));
+        if (most <= least) continue;
+        tooFar = other;
+        return most;
+      }
+    return most;
+  };
   for (const int node : nodes)
     for (const QORPolyOverlayTip* tip : _nodes[node].tips) {
-      double most = 0;
-      for (const int other : nodes)
-        for (const QORPolyOverlayTip* mate : _nodes[other].tips)
-          if (most <= least) most = std::max(most, tip->position.SquareDistanceTo(mate->position));
+      const double most = getFarthest(tip);
       if (most > least || (most == least && centre)) continue;
       least = most;
       centre = tip;
