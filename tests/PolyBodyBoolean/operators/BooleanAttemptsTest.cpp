@@ -3,6 +3,7 @@
 
 #include "BooleanAttempts.h"
 #include "BooleanJudge.h"
+#include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"
@@ -86,6 +87,29 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
         report.lostWalls.Insert(PolyOverlay::Triangle(1, static_cast<int>(made.size())));
     }
     EXPECT_EQ(planned, ways) << request;
+  }
+}
+
+/// The planes meet a corner of the cube but for rounding. Exact points that lie beside it are then rounded to
+/// its place, or to one where triangles would fold.
+TEST(BooleanAttempts, TheFirstCutsThroughACorner) {
+  const Soup cube = Box({0, 0, 0}, {4, 4, 4}), half = Box({-9, -9, 0}, {9, 9, 9});
+  const auto turned = [](const Soup& soup, double angle, const QORMathVector& axis) {
+    return Moved(soup, QORMathTransformation(angle, QORMathLine({0, 0, 0}, axis)));
+  };
+  for (const int turn : {7, 10, 14, 15, 26, 27, 28}) {
+    const Soup first = turned(cube, 0.05 * turn, {0.3, 0.5, 0.8});
+    const QORMathTransformation toCorner(first.points[turn % 8] - QORMathPoint());
+    const Soup second = Moved(turned(half, 0.1 * turn, {1, 0.3, 0.2}), toCorner);
+    const BodyPtr a = MakeSolid(first), b = MakeSolid(second);
+    QORPolyBodyBooleanImpl boolean;
+    boolean.AddOperand(*a, nullptr, 0);
+    boolean.AddOperand(*b, nullptr, 1);
+    ASSERT_EQ(boolean.Make(*PlanAttempt(boolean.GetOptions(), {})), S_OK);
+    QORPolyBody* result = nullptr;
+    ASSERT_EQ(boolean.GetResult(result, nullptr, Intersection), S_OK) << turn;
+    const BodyPtr body = BodyPtr::Attach(result);
+    EXPECT_TRUE(IsResultOf(*body, Intersection, first, second)) << turn;
   }
 }
 

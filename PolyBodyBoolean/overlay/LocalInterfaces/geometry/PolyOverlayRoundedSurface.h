@@ -1,11 +1,11 @@
 #pragma once
 
 #include <array>
-#include <utility>
 #include <vector>
 
 #include "PolyMap.h"
 #include "PolyOverlayForward.h"
+#include "PolyOverlayKeys.h"
 #include "PolyThreadMode.h"
 #include "QORMathBox.h"
 #include "QORMathPoint.h"
@@ -35,8 +35,9 @@ class RoundedSurface {
   /// Triangles of one face have to come one after the other. One that the face does not have adds nothing.
   /// `isTurned`: the result has it turned over.
   void Add(const QORPolyOverlayFace& face, int triangle, bool isTurned = false);
-  /// May be called once, after the last triangle.
-  void Simplify(Poly::ThreadMode mode);
+  /// May be called once, after the last triangle. Returns false, and changes nothing, if faces that lie on
+  /// each other but for rounding have cut each other: many slivers of both would stay.
+  bool Simplify(Poly::ThreadMode mode);
   /// Returns true if a triangle that has a rounded corner, or was changed, meets another one elsewhere than
   /// in corners and edges that they share, or has lost its area. All other pairs are as they were before the
   /// rounding, or when this was last asked, so nobody searches them.
@@ -44,8 +45,8 @@ class RoundedSurface {
 
   /// Returns null for a face that has not changed.
   const Changes* FindChanges(const QORPolyOverlayFace& face) const;
-  /// Returns where the vertices at a position have gone, or null if they are still there.
-  const Place* FindTarget(const QORMathPoint& position) const;
+  /// Returns where a vertex has gone, with all that the overlay has tied to it, or null if it is still there.
+  const Place* FindTarget(const QORPolyOverlayCell& cell, int vertex) const;
 
  private:
   struct Part {
@@ -65,7 +66,7 @@ class RoundedSurface {
   std::vector<Corners> _corners;          ///< by part: numbers of points; -1 for a triangle that is gone
   QORMathBox _box;                        ///< of the cut and rounded triangles
   Poly::Map<unsigned, Changes> _changes;  ///< by the id of a face
-  std::vector<std::pair<QORMathPoint, Place>> _targets;  ///< from left to right
+  Poly::Map<Tip, Place> _targets;         ///< by the least tip of a cluster
 };
 
 }  // namespace PolyOverlay

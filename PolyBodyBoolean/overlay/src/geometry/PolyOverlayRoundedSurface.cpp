@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "PolyComparePoints.h"
 #include "PolyExceptionHR.h"
 #include "PolyMeshArrangementContact.h"
 #include "PolyMeshArrangementIntersectionSearch.h"
@@ -73,13 +72,6 @@ bool RoundedSurface::DoesCrossItself(Poly::ThreadMode mode) {
 
 const RoundedSurface::Changes* RoundedSurface::FindChanges(const QORPolyOverlayFace& face) const {
   return _changes.Find(face.id);
-}
-
-const RoundedSurface::Place* RoundedSurface::FindTarget(const QORMathPoint& position) const {
-  const auto found = std::ranges::lower_bound(
-      _targets, position, [](const auto& a, const auto& b) { return Poly::CompareLeftRight(a, b) < 0; },
-      [](const auto& target) { return target.first; });
-  return found != _targets.end() && found->first == position ? &found->second : nullptr;
 }
 
 }  // namespace PolyOverlay

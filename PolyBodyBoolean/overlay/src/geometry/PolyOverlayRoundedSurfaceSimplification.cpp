@@ -13,6 +13,7 @@
 #include "QORPolyCell.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayTip.h"
+#include "QORTolerance.h"
 
 namespace PolyOverlay {
 
@@ -35,9 +36,9 @@ bool IsOnBodyVertex(const QORPolyOverlayFace& face, int vertex) {
 }
 
 /// Returns a key that is the same for all vertices which the overlay has tied to this one.
-Tip GetClusterKey(const QORPolyOverlayFace& face, int vertex) {
-  QORPolyOverlayTip* const tip = face.GetTip(vertex);
-  return tip ? Tip(GetMinTip(tip)) : MakeTipKey(&face, vertex);
+Tip GetClusterKey(const QORPolyOverlayCell& cell, int vertex) {
+  QORPolyOverlayTip* const tip = cell.GetTip(vertex);
+  return tip ? Tip(GetMinTip(tip)) : MakeTipKey(&cell, vertex);
 }
 
 }  // namespace
@@ -46,22 +47,35 @@ class RoundedSurface::Simplification {
  public:
   explicit Simplification(RoundedSurface& surface) : _surface(surface) {}
 
-  void Run(Poly::ThreadMode mode) {
+  /// Returns false if faces that lie on each other but for rounding have cut each other.
+  bool Run(Poly::ThreadMode mode) {
     FindParts();
-    if (_near.empty()) return;
+    if (_near.empty()) return true;
     NumberPoints();
     DescribeTriangles();
     DescribePoints();
-    FindEdges();
+    if (!FindEdges()) return false;
     const std::vector<Corners> before = _cut.corners;
     const std::vector<int> targets = Poly::Boolean3D::SimplifyWithinFaces(_cut, mode);
-    if (NoteTargets(targets)) NoteChanges(before, targets);
+    NoteChanges(before, targets);
+    return true;
   }
 
  private:
   /// Where the near triangles of one face stand.
   struct Range {
     std::size_t begin, end;
+  };
+
+  /// A side of a near triangle, which begins at that corner.
+  struct Side {
+    int low, high;  ///< its ends
+    int face;
+    unsigned cell;
+    bool isOnEdge;
+    std::size_t triangle;
+    int corner;
+    auto operator<=>(const Side&) const = default;
   };
 
   const Part& GetPart(std::size_t i) const { return _surface._parts[_near[i]]; }
@@ -115,7 +129,6 @@ class RoundedSurface::Simplification {
           number = static_cast<int>(_places.size());
           _places.push_back(place);
           _vertexAt.push_back({&face, vertex});
-          _isShared.push_back(isShared[place]);
         }
         corners[k] = number;
       }
@@ -162,15 +175,9 @@ class RoundedSurface::Simplification {
   }
 
   /// Finds the edges that lie within one face, and the points at which a border between two faces passes from
-  /// one cell of an operand to another: there an edge of the result ends.
-  void FindEdges() {
-    struct Side {
-      int low, high;  ///< its ends
-      int face;
-      unsigned cell;
-      bool isOnEdge;
-      auto operator<=>(const Side&) const = default;
-    };
+  /// one cell of an operand to another: there an edge of the result ends. Returns false if such a border is
+  /// only there because two faces that lie on each other but for rounding have cut each other.
+  bool FindEdges() {
     std::vector<Side> sides;
     for (std::size_t i = 0; i < _near.size(); ++i)
       for (int k = 0; k < 3; ++k) {
@@ -179,7 +186,7 @@ class RoundedSurface::Simplification {
         const auto [low, high] = std::minmax<int>(_cut.corners[i][k], _cut.corners[i][(k + 1) % 3]);
         if (!MayBeOnEdge(face, a) || !MayBeOnEdge(face, b)) continue;
         const QORPolyOverlayCell* const owner = face.GetOwnerOfBar(a, b);
-        sides.push_back({low, high, _cut.faces[i], owner->id, owner != &face});
+        sides.push_back({low, high, _cut.faces[i], owner->id, owner != &face, i, k});
       }
     std::ranges::sort(sides);
     std::vector<std::tuple<int, int, unsigned>> cells;  // of a point, in a face
@@ -188,6 +195,7 @@ class RoundedSurface::Simplification {
         return side.low != first->low || side.high != first->high;
       });
       if (first->face != end[-1].face) {
+        if (end - first == 2 && HaveCutWithinRounding(*first, end[-1])) return false;
         for (; first != end; ++first)
           for (const int point : {first->low, first->high})
             cells.push_back({point, first->face, first->cell});
@@ -203,24 +211,26 @@ class RoundedSurface::Simplification {
       const auto& [lastPoint, lastFace, lastCell] = cells[i - 1];
       if (point == lastPoint && face == lastFace && cell != lastCell) _cut.points[point].isEnd = true;
     }
+    return true;
   }
 
-  /// Returns false if points at one position have gone to different ones, so that nobody could tell them
-  /// apart.
-  bool NoteTargets(const std::vector<int>& targets) {
-    std::vector<int> moved;
-    for (int i = 0; i < static_cast<int>(targets.size()); ++i)
-      if (targets[i] != i || _isShared[i]) moved.push_back(i);
-    const auto positionOf = [&](int i) { return _cut.points[i].position; };
-    std::ranges::sort(moved, [&](int i, int j) {
-      const int order = Poly::CompareLeftRight(positionOf(i), positionOf(j));
-      return order != 0 ? order < 0 : i < j;
-    });
-    for (std::size_t i = 1; i < moved.size(); ++i)
-      if (_places[moved[i]] == _places[moved[i - 1]] && targets[moved[i]] != targets[moved[i - 1]])
-        return false;
-    for (const int i : moved) _surface._targets.push_back({positionOf(i), _vertexAt[targets[i]]});
-    return true;
+  /// Returns true if the two triangles of a border have cut each other, although their planes are the same
+  /// but for rounding.
+  bool HaveCutWithinRounding(const Side& side, const Side& other) const {
+    const QORMathVector &normal = _cut.directions[side.triangle],
+                        &otherNormal = _cut.directions[other.triangle];
+    const bool haveDirections = normal * otherNormal != 0;  // a triangle that has lost its area has none
+    return haveDirections && (normal ^ otherNormal).Norm() <= QORGetDefaultTolerance().GetNumericEpsilon() &&
+           IsInsideOrigin(side) && IsInsideOrigin(other);
+  }
+  /// Returns true if the triangles on both sides were cut from one.
+  bool IsInsideOrigin(const Side& side) const {
+    const QORPolyOverlayFace& face = *GetPart(side.triangle).face;
+    const Corners& vertices = _vertices[side.triangle];
+    int first = 0, second = 0;
+    return SUCCEEDED(face.mesh->GetTriangleNeighborsOfBar(vertices[side.corner],
+                                                          vertices[(side.corner + 1) % 3], first, second)) &&
+           first != 0 && second != 0 && face.GetOriginTriangle(first) == face.GetOriginTriangle(second);
   }
 
   void NoteChanges(const std::vector<Corners>& before, const std::vector<int>& targets) {
@@ -236,8 +246,10 @@ class RoundedSurface::Simplification {
       for (std::size_t i = range.begin; i < range.end; ++i) {
         for (int k = 0; k < 3; ++k)
           if (const int point = before[i][k], vertex = _vertices[i][k];
-              targets[point] != point && MayBeOnEdge(face, vertex))
+              targets[point] != point && MayBeOnEdge(face, vertex)) {
             changes.vertices.Insert(vertex, vertexAt(targets[point]));
+            _surface._targets.Insert(GetClusterKey(face, vertex), _vertexAt[targets[point]]);
+          }
         const Corners& corners = _cut.corners[i];
         if (corners == before[i]) continue;
         Corners vertices = {};
@@ -260,12 +272,15 @@ class RoundedSurface::Simplification {
   // By point of `_cut`:
   std::vector<int> _places;      ///< the point of the surface
   std::vector<Place> _vertexAt;  ///< one of its vertices
-  std::vector<char> _isShared;   ///< whether others have the same position
 };
 
-void RoundedSurface::Simplify(Poly::ThreadMode mode) {
+bool RoundedSurface::Simplify(Poly::ThreadMode mode) {
   Weld(mode);
-  Simplification(*this).Run(mode);
+  return Simplification(*this).Run(mode);
+}
+
+const RoundedSurface::Place* RoundedSurface::FindTarget(const QORPolyOverlayCell& cell, int vertex) const {
+  return _targets.IsEmpty() ? nullptr : _targets.Find(GetClusterKey(cell, vertex));
 }
 
 }  // namespace PolyOverlay

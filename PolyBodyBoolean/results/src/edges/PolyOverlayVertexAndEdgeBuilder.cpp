@@ -132,9 +132,8 @@ Tip VertexAndEdgeBuilder::GetTip(const QORPolyOverlayCell* cell, int vertex) con
 }
 
 Tip VertexAndEdgeBuilder::GetEnd(const QORPolyOverlayCell* cell, int vertex) const {
-  QORMathPoint position;
-  if (_assembly.surface && SUCCEEDED(cell->GetVertexPosition(vertex, position)))
-    if (const RoundedSurface::Place* target = _assembly.surface->FindTarget(position)) {
+  if (_assembly.surface)
+    if (const RoundedSurface::Place* target = _assembly.surface->FindTarget(*cell, vertex)) {
       cell = target->face;
       vertex = target->vertex;
     }

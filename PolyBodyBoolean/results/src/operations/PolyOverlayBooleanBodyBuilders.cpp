@@ -54,11 +54,9 @@ bool OperandsBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverlay& overl
       _surface->Add(*face, triangle, side < 0);
     }
   }
-  // Where two faces lie on each other but for rounding, these crossings could be taken out, but many slivers
-  // of both faces would stay.
-  if (_surface->DoesCrossItself(overlay.GetThreadMode())) return true;
   // Pieces of a face that come from different cells become faces of their own, which only the result knows.
-  if (!overlay.GetOptions().DoBuildTopoConsistentFiliation()) _surface->Simplify(overlay.GetThreadMode());
+  const bool canSimplify = !overlay.GetOptions().DoBuildTopoConsistentFiliation();
+  if (canSimplify && !_surface->Simplify(overlay.GetThreadMode())) return true;
   return _surface->DoesCrossItself(overlay.GetThreadMode());
 }
 
