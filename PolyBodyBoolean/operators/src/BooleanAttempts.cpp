@@ -17,7 +17,7 @@ constexpr int MostRepeats = 4;
 /// The ways in the order in which they follow each other, with a tolerance and without one.
 constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::WithoutThinTriangles, Way::Wider,
                                 Way::JoiningCracks};
-constexpr Way ExactWays[] = {Way::BetweenOperands, Way::InPasses, Way::WithinRounding, Way::OnExactPoints};
+constexpr Way ExactWays[] = {Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints};
 
 std::optional<Way> GetNextWay(const AttemptReport& last, std::span<const Way> ways) {
   auto next = std::ranges::find(ways, last.attempt.way) + 1;

@@ -25,7 +25,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       {Exact,
        Refusal::Result,
        Refusal::Passes,
-       {Way::BetweenOperands, Way::InPasses, Way::WithinRounding, Way::OnExactPoints}},
+       {Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
       {Exact, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::OnExactPoints}},
       // With all vertices it tells whether an operand is to blame.
       {Decimated,
@@ -35,7 +35,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       {Decimated,
        Refusal::Numbers,
        Refusal::Result,
-       {Way::BetweenOperands, Way::BetweenOperands, Way::InPasses, Way::WithinRounding, Way::OnExactPoints}},
+       {Way::BetweenOperands, Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
       {Exact, Refusal::Stopped, Refusal::None, {Way::BetweenOperands}},
       {Exact, Refusal::Operands, Refusal::None, {Way::BetweenOperands}},
       {Tolerant, Refusal::Sheet, Refusal::None, {Way::InPasses}},

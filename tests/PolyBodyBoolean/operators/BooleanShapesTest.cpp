@@ -72,6 +72,20 @@ TEST(BodyBoolean, ACutLeavesNoPointsThatTheShapeDoesNotNeed) {
   }
 }
 
+/// Turned, the faces that lie in one plane do so only up to rounding.
+TEST(BodyBoolean, FacesInOnePlaneStayWholeWhenTurned) {
+  const Soup first = Cube(0, 4), second = Box({1, 1, 2}, {3, 5, 4});
+  for (int turn = 0; turn < 20; ++turn) {
+    const auto make = [&](const Soup& box) {
+      return MakeBody(Turned(box, 0.05 * turn), SidesOfBox(box), true);
+    };
+    const BodyPtr a = make(first), b = make(second);
+    BooleanRun run(Road::Operator, *a, *b);
+    EXPECT_EQ(run(Intersection)->GetNbFaces(), 6) << turn;
+    EXPECT_EQ(run(Union)->GetNbFaces(), 11) << turn;
+  }
+}
+
 TEST_P(EachRoad, DrilledBlock) {
   const Soup drill = Prism(RegularPolygon(16, 1), -3, 3);
   const BodyPtr block = MakeSolid(Cube(-2, 2)), tool = MakeBody(drill);
