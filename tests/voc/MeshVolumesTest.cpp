@@ -131,6 +131,17 @@ TEST(Sweep, TheSpaceThatASlidingPartNeeds) {
   }
 }
 
+TEST(Sweep, AnInnerBendLeavesItClosed) {
+  const Soup part = Prism({{0, 0}, {10, 0}, {10, 5}, {5, 5}, {5, 10}, {0, 10}}, 0, 10);
+  const QORMathVector way(-3, 4, 20);
+  const Soup swept = Sweep(part, {{}, QORMathTransformation(way)});
+  EXPECT_TRUE(IsClosed(swept));
+  for (const double t : {0.0, 0.3, 0.6, 1.0})
+    for (const QORMathPoint& p : {QORMathPoint(9, 1, 5), {1, 9, 5}})
+      EXPECT_GT(WindingNumber(swept, p + t * way), 0.5) << t;
+  EXPECT_NEAR(WindingNumber(swept, {8, 8, 3}), 0, 1e-9);
+}
+
 TEST(Sweep, NoPositionOfATurningPartSticksOut) {
   Random random(4);
   const Soup part = Moved(RandomHull(random, 20), QORMathTransformation(QORMathVector(4, 0, 0)));

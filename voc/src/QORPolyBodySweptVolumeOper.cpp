@@ -295,6 +295,9 @@ void QORPolyBodySweptVolumeOper::AddSilhouetteQuad(const Step& step,
     }
   }
   if (!IsSilhouette(step, neighbor, retreating)) return;
+  // Inside an inner bend no side is the outer one. There the quad turns so that it closes the surface.
+  const double along = step.normals[0] * step.motions[0], neighborAlong = neighbor[0] * step.motions[0];
+  if (along * neighborAlong < 0) reversed = along < 0;
   const auto& [start, end, movedStart, movedEnd] = step.points;
   int v[4];
   ThrowIfFailed(AddVerticesToResult(start, end, movedStart, movedEnd, v[0], v[1], v[2], v[3], _builder));
