@@ -124,7 +124,9 @@ std::vector<NormalSum> SumNormals(const QORIPolyMesh& mesh,
       return sums[each.corners[0]].weights > 0 || TakeOver(each, sums);
     });
   }
-  for (const Silent& each : silent) sums[each.corners[0]].Add(each.normal, each.angle);  // all there is
+  // What is thin all over goes by its own normals, unless another face around the point knows better.
+  constexpr double Whisper = 1e-9;
+  for (const Silent& each : silent) sums[each.corners[0]].Add(each.normal, Whisper * each.angle);
   return sums;
 }
 
