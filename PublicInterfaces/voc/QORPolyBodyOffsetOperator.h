@@ -10,9 +10,9 @@ class QORPolyBodyUnaryObserver;
 /// five times the distance at most. Nothing is trimmed: it crosses itself where the distance exceeds a radius
 /// of curvature.
 ///
-/// Each face counts as smooth and has one normal at a point, from its normal layer or else from its
-/// triangles; sharp bends belong on edges. A face that bounds one volume moves out of it. Borders without
-/// edges get some.
+/// Each face has one normal at a point, from its normal layer or else from its triangles, so bends of up to
+/// 45 degrees within it count as round; sharper ones stay sharp unless there is a layer. A face that bounds
+/// one volume moves out of it. Borders without edges get some.
 class QOR_EXPORT QORPolyBodyOffsetOperator {
  public:
   /// Sets the distance. Above 0 the offset goes along the normals.

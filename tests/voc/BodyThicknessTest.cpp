@@ -48,10 +48,12 @@ TEST(BodyOffset, TheInnerCornersOfAnLMoveWithAllTheirFaces) {
   std::vector<int> faces(soup.triangles.size());
   std::iota(faces.begin(), faces.end(), 0);
   constexpr double Grown = (12 * 12 - 5 * 5) * 12;
-  QORPolyBodyOffsetOperator oper;
-  oper.SetOffsetValue(1);
-  ASSERT_EQ(oper.Run(*MakeBody(soup, faces, true)), S_OK);
-  EXPECT_NEAR(Volume(ToSoup(*oper.GetResult())), Grown, 1e-9);
+  for (const auto& body : {MakeBody(soup, faces, true), MakeBody(soup)}) {  // with and without edges
+    QORPolyBodyOffsetOperator oper;
+    oper.SetOffsetValue(1);
+    ASSERT_EQ(oper.Run(*body), S_OK);
+    EXPECT_NEAR(Volume(ToSoup(*oper.GetResult())), Grown, 1e-9);
+  }
 
   QORPolyBodyOffsetOper meshOper;
   meshOper.SetMesh(MakeBody(soup)->GetFace(1)->GetMesh());

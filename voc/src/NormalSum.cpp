@@ -62,6 +62,18 @@ void NormalSum::Add(const QORMathVector& normal, double weight) {
                        products.GetCoef(row, column) + weight * normal[row - 1] * normal[column - 1]);
 }
 
+void NormalSum::Add(const NormalSum& other) {
+  normals += other.normals, weights += other.weights;
+  for (int row = 1; row <= 3; ++row)
+    for (int column = row; column <= 3; ++column)
+      products.SetCoef(row, column, products.GetCoef(row, column) + other.products.GetCoef(row, column));
+}
+
+bool NormalSum::IsBent() const {
+  constexpr double CosineOfHalf = 0.92;
+  return normals.Norm() < CosineOfHalf * weights;
+}
+
 void NormalSum::Scale(double factor) {
   normals *= factor, weights *= factor;
   for (int row = 1; row <= 3; ++row)

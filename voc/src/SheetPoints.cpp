@@ -43,14 +43,20 @@ void QORPolyBodyOffsetThicknessImpl::DisplacePoint(std::span<const Place> places
   if (places.empty()) return;  // of a wire, or free
   NormalSum sum;
   _records.clear();
-  for (const Place& place : places) _records.push_back(ComputeFaceVertexRecord(place, sum));
+  NormalSum planes;
+  for (const Place& place : places) {
+    const NormalRecord& record = _records.emplace_back(ComputeFaceVertexRecord(place, sum));
+    const NormalSum& own = place.face->sums[place.vertex];
+    if (!place.face->normals && own.IsBent())
+      planes.Add(own);
+    else
+      planes.Add(record.normal, record.weight);
+  }
   const QORMathVector normal = sum.normals.Normalized();
 
   bool isSingleVolume = true;
   double cosines = 0, smallestCosine = 1;
-  NormalSum planes;
   for (const NormalRecord& record : _records) {
-    planes.Add(record.normal, record.weight);
     isSingleVolume = isSingleVolume && record.isSingleVolume;
     cosines += record.weight * (record.normal * normal);
     smallestCosine = std::min(smallestCosine, record.normal * normal);
