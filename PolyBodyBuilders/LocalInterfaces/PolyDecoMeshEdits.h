@@ -5,10 +5,10 @@
 /// Edits of an initialised decorated mesh that several builders share.
 namespace Poly {
 
-/// Of the triangles with equal entries in `corners`, the first stays; `byFace`: the first of each face.
-/// Appends the numbers of the others to `removed`.
-HRESULT RemoveRepeatedTriangles(QORPolyDecoMeshBars& decorated, const Corners& corners, bool byFace,
-                                std::vector<int>* removed = nullptr);
+/// Lists the triangles whose entries in `corners` are those of an earlier one; `byFace`: of one in their
+/// face.
+std::vector<int> FindRepeatedTriangles(const QORPolyDecoMeshBars& decorated, const Corners& corners,
+                                       bool byFace);
 /// Removes the triangles that have one of the `points` twice, those that repeat another one of their face,
 /// whichever corner they begin with, and the walls of a fold that lie back to back because `points` are
 /// joined. A closed mesh stays closed.

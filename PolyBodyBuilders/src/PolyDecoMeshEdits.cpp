@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <map>
+#include <utility>
 
 #include "PolyDisjointSets.h"
 
@@ -31,9 +32,9 @@ void ForEachBar(const std::array<int, 3>& corners, Act act) {
   }
 }
 
-/// Returns those of the triangles without which fewer bars are open, taking or leaving together what has bars
-/// in common. A bar is open unless as many triangles go along it one way as the other.
-std::vector<int> SelectWhatOpensBars(const Poly::Corners& corners, const std::vector<int>& triangles) {
+/// Tells for each of the triangles how many bars fewer would be open without it and those that hang together
+/// with it by bars. A bar is open unless as many triangles go along it one way as the other.
+std::vector<int> CountOpenedBars(const Poly::Corners& corners, const std::vector<int>& triangles) {
   struct Bar {
     int first;                 ///< of the triangles that have it, as an index
     int balance = 0, own = 0;  ///< of all triangles along it, and of the given ones
@@ -52,12 +53,11 @@ std::vector<int> SelectWhatOpensBars(const Poly::Corners& corners, const std::ve
         if (const auto bar = bars.find(ends); bar != bars.end()) bar->second.balance += sense;
       });
 
-  std::vector<int> gains(triangles.size()), selected;
+  std::vector<int> gains(triangles.size());
   for (const auto& [ends, bar] : bars)
     gains[groups.Find(bar.first)] += std::abs(bar.balance) - std::abs(bar.balance - bar.own);
-  for (int i = 0; i < groups.Size(); ++i)
-    if (gains[groups.Find(i)] > 0) selected.push_back(triangles[i]);
-  return selected;
+  for (int i = 0; i < groups.Size(); ++i) gains[i] = gains[groups.Find(i)];
+  return gains;
 }
 
 using Pair = std::array<int, 2>;  ///< two triangles back to back
@@ -130,23 +130,20 @@ HRESULT RemoveFlattenedPairs(QORIPolyMesh& mesh, std::span<const int> points, co
 
 namespace Poly {
 
-HRESULT RemoveRepeatedTriangles(QORPolyDecoMeshBars& decorated, const Corners& corners, bool byFace,
-                                std::vector<int>* removed) {
-  QORIPolyMesh& mesh = *decorated.GetPolyMesh();
+std::vector<int> FindRepeatedTriangles(const QORPolyDecoMeshBars& decorated, const Corners& corners,
+                                       bool byFace) {
+  std::vector<int> repeated;
   const QORPolySupportLayer& faces = *decorated.GetFacetSupportLayer();
-  const std::vector<int> order = SortTriangles(corners, mesh.GetMaxVertexIndex());
+  const std::vector<int> order = SortTriangles(corners, decorated.GetPolyMesh()->GetMaxVertexIndex());
   const auto isSame = [&](int a, int b) {
     return corners[a][2] == corners[b][2] && corners[a][1] == corners[b][1] && corners[a][0] == corners[b][0];
   };
   for (auto same = order.begin(); (same = std::adjacent_find(same, order.end(), isSame)) != order.end();) {
     QORSetOfInt served;  // faces
     for (const int first = *same; same != order.end() && isSame(first, *same); ++same)
-      if (served.Insert(byFace ? faces.Get(*same) : 0) == S_FALSE) {
-        if (const HRESULT result = mesh.RemoveTriangle(*same); FAILED(result)) return result;
-        if (removed) removed->push_back(*same);
-      }
+      if (served.Insert(byFace ? faces.Get(*same) : 0) == S_FALSE) repeated.push_back(*same);
   }
-  return S_OK;
+  return repeated;
 }
 
 HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<const int> points) {
@@ -159,17 +156,16 @@ HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<cons
     if (const HRESULT result = mesh.RemoveTriangle(t); FAILED(result)) return result;
     corners[t] = {};
   }
-  std::vector<int> removed;
-  if (const HRESULT result = RemoveRepeatedTriangles(decorated, corners, true, &removed); FAILED(result))
-    return result;
+  const std::vector<int> repeated = FindRepeatedTriangles(decorated, corners, true);
 
   // Two equal triangles and one back to back with them may count as one: without the repeated one alone, a
   // closed mesh would come open there. It does not where a solid that is given twice touches another one.
   std::map<std::array<int, 3>, int> surplus;
-  for (const int triangle : removed) {
+  Corners cornersOfRepeated;
+  for (const int triangle : repeated) {
     const Place place(corners[triangle]);
     surplus[place.key] += place.sense;
-    corners[triangle] = {};
+    cornersOfRepeated.push_back(std::exchange(corners[triangle], {}));
   }
   std::vector<int> opposite;
   for (int t = 1; !surplus.empty() && t < static_cast<int>(corners.size()); ++t) {
@@ -180,11 +176,26 @@ HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<cons
     opposite.push_back(t);
     found->second += place.sense;
   }
-  if (!opposite.empty())
-    for (const int triangle : SelectWhatOpensBars(corners, opposite)) {
-      if (const HRESULT result = mesh.RemoveTriangle(triangle); FAILED(result)) return result;
-      corners[triangle] = {};
-    }
+  const auto remove = [&](int triangle) {
+    corners[triangle] = {};
+    return mesh.RemoveTriangle(triangle);
+  };
+  if (!opposite.empty()) {
+    const std::vector<int> gains = CountOpenedBars(corners, opposite);
+    for (std::size_t i = 0; i < opposite.size(); ++i)
+      if (gains[i] > 0)
+        if (const HRESULT result = remove(opposite[i]); FAILED(result)) return result;
+  }
+
+  // A file with few digits may press a fold flat, so that the surface goes through one place twice. It needs
+  // both triangles there.
+  if (!repeated.empty()) {
+    for (std::size_t i = 0; i < repeated.size(); ++i) corners[repeated[i]] = cornersOfRepeated[i];
+    const std::vector<int> gains = CountOpenedBars(corners, repeated);
+    for (std::size_t i = 0; i < repeated.size(); ++i)
+      if (gains[i] >= 0)
+        if (const HRESULT result = remove(repeated[i]); FAILED(result)) return result;
+  }
   return RemoveFlattenedPairs(mesh, points, corners);
 }
 

@@ -123,7 +123,10 @@ HRESULT QORPolyBodyBuilderCommun::MergeIdenticalVertices(bool checkFaces, bool w
 
 HRESULT QORPolyBodyBuilderCommun::MergeIdenticalTriangles() {
   if (!IsInitialised(_decorated) || _decorated->GetPolyMesh()->GetNbTriangles() == 0) return E_FAIL;
-  return Poly::RemoveRepeatedTriangles(*_decorated, Poly::ReadCorners(*_decorated->GetPolyMesh()), false);
+  QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  for (const int triangle : Poly::FindRepeatedTriangles(*_decorated, Poly::ReadCorners(mesh), false))
+    if (const HRESULT result = mesh.RemoveTriangle(triangle); FAILED(result)) return result;
+  return S_OK;
 }
 
 HRESULT QORPolyBodyBuilderCommun::IdentifyPolyVertices() {
