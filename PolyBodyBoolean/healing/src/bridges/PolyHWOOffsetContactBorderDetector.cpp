@@ -4,6 +4,7 @@
 #include <set>
 #include <tuple>
 
+#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementParameters.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySheetTurns.h"
@@ -106,6 +107,9 @@ HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double dis
   if (FAILED(code)) return code;
   std::vector<GapChain> chains = GetClosedChains();
   FilterShortCurves(overlay, chains, distance);
+  // Around a gap, few curves pass each triangle. Many come from triangles that cross each other.
+  constexpr int MostCurvesPerTriangle = 4;
+  if (std::ssize(chains) > MostCurvesPerTriangle * CountFaceTriangles(overlay)) return S_OK;
   // Curves that nearly meet would be cut into slivers.
   constexpr double Rounding = 1e-2;  // in distances
   const double noise = tolerance.GetRelativeFactor() * overlay.GetBox().GetDiagonal().Norm();
