@@ -5,6 +5,7 @@
 #include <memory>
 #include <ostream>
 #include <string>
+#include <vector>
 
 #include "MeshCurvesCrossings.h"
 #include "MeshCurvesCurves.h"
@@ -164,9 +165,12 @@ class SupportTransferObserver final : public QORPolyBodyNaryObserver {
     for (const QORPolyBodyOperandCell& origin : origins) {
       const QORPolyMeshCurve* const curve = origin.cell ? GetMeshCurve(origin.cell->CastToEdge()) : nullptr;
       if (!curve || origin.orientation == 0) continue;
-      // The splitter names the origins of an edge, but not which way it runs along them.
-      const bool isAlong = RunsAlong(GetPositions(*Poly::GetCurve(result)), GetPositions(*curve));
       const std::array<QORPolyMathSurface*, 2> sides = GetSides(*curve);
+      if (!sides[0] && !sides[1]) continue;
+      // The splitter names the origins of an edge, but not which way it runs along them.
+      const auto [known, isNew] = _positions.try_emplace(curve);
+      if (isNew) known->second = GetPositions(*curve);
+      const bool isAlong = RunsAlong(GetPositions(*Poly::GetCurve(result)), known->second);
       for (int side = 0; side < 2; ++side)
         if (QORPolyMathSurface* const surface = sides[isAlong ? side : 1 - side])
           _surfaces[side][result->GetTag()] = surface;
@@ -194,6 +198,8 @@ class SupportTransferObserver final : public QORPolyBodyNaryObserver {
  private:
   /// On the left and on the right, by the tags of the edges.
   std::map<unsigned, QORPolyMathSurface*> _surfaces[2];
+  /// Of the curves on which pieces lie, as these may be thousands.
+  std::map<const QORPolyMeshCurve*, std::vector<QORMathPoint>> _positions;
 };
 
 Body MakeOperand(int dimension) {
