@@ -189,6 +189,21 @@ TEST(Passes, AgreeOrRefuseWhereFacesNearlyCoincide) {
   EXPECT_LE(nbRefused, Cases(40) / 3 + 1);
 }
 
+/// Nearly all triangles of one fan cross nearly all of another one.
+TEST(Passes, ATolerantCutOfFansThatLieOnEachOtherCostsTheirSumNotTheirProduct) {
+  QORPolyBodyOverlayOptions options;
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(1e-6);
+  const auto countPieces = [&](int corners) {
+    const Soup disc = Prism(RegularPolygon(corners, 1), 0, 1);
+    CutSolids solids({disc, Moved(disc, QORMathTransformation(QORMathVector(0.3, 0.2, 0)))}, false, options);
+    EXPECT_EQ(Builder(*solids.overlay).Run(nullptr), S_OK);
+    EXPECT_TRUE(solids.Agree(1e-7));
+    return CountTriangles(*solids.overlay, 0) + CountTriangles(*solids.overlay, 1);
+  };
+  EXPECT_LT(countPieces(160), 3 * countPieces(80));
+}
+
 TEST(Passes, BothProcessorsFindWhatTouchesAndHeedTheirConditions) {
   for (const bool isAllowed : {true, false})
     for (const bool atOnce : {true, false}) {

@@ -25,6 +25,8 @@ class ElementsInRangeOperator {
   void SetSecondFilter(Filter filter) { _secondFilter = std::move(filter); }
   /// Says that a filter refuses all pairs within one operand, which then need not be looked for.
   void SkipOwnOperand(bool on) { _skipsOwnOperand = on; }
+  /// Where to add the triangles that were found, each in the order of the keys; null: nowhere.
+  void SetFound(PolyOverlay::KeySet<Other>* found) { _found = found; }
 
   /// Adds, each in the order of the keys: the given triangles that have one in range, the tips of the
   /// triangles found, and the tips of the former. Triangles that are not within range of `box`, if there is
@@ -51,6 +53,7 @@ class ElementsInRangeOperator {
   const QORPolyBodyOverlay& _overlay;
   Filter _firstFilter, _secondFilter;  ///< empty: every pair passes
   bool _skipsOwnOperand = false;
+  PolyOverlay::KeySet<Other>* _found = nullptr;
 };
 
 }  // namespace Poly::Overlay

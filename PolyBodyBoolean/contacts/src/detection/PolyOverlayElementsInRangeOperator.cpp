@@ -83,6 +83,11 @@ HRESULT ElementsInRangeOperator<Element, Other>::GetElementsInRange(
       keys.insert(keys.end(), (query.*member).begin(), (query.*member).end());
     return keys;
   };
+  if (_found) {
+    std::vector<Other> found;
+    for (const Query& query : queries) found.insert(found.end(), query.found.begin(), query.found.end());
+    InsertSorted(std::move(found), *_found);
+  }
   code = InsertSorted(ofAllThreads(&Query::withHits), withHits);
   code |= InsertSorted(ofAllThreads(&Query::tipsOfFound), tipsOfFound);
   return code | InsertSorted(ofAllThreads(&Query::tipsOfGiven), tipsOfGiven);

@@ -8,6 +8,7 @@
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementsInRangeOperator.h"
 #include "PolyOverlayElementsList.h"
+#include "PolyOverlayFlatPlaces.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayLevels.h"
 #include "PolyOverlayPassSteps.h"
@@ -44,6 +45,13 @@ HRESULT FirstPassProcessor::Run(PassCondition pass, ElementsList& allElements) {
     std::erase_if(operands, [&](int operand) { return !operandSubset.Contains(operand); });
   // All others have been cut along the last operand when its turn would come.
   if (!_findsSelfContacts && !operands.empty()) operands.pop_back();
+  if (pass.overlayingTolerance != 0 && overlay.GetNbOperands() == 2 && !operands.empty()) {
+    constexpr double ShareOfTolerance = 0.1;
+    const HRESULT code = RefineFlatPlaces(
+        overlay, operands.front(), pass.overlayingTolerance, ShareOfTolerance * pass.overlayingTolerance,
+        [&](const Triangle& a, const Triangle& b) { return Accepts(pass, a, b); });
+    if (FAILED(code)) return code;
+  }
   _stepsDone = 0;
   _stepCount = static_cast<int>(operands.size()) + !extraTriangles.IsEmpty();
 
