@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <queue>
 #include <random>
 #include <tuple>
@@ -16,6 +17,7 @@
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlaySearchTrees.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 
@@ -40,6 +42,7 @@ class FlatPlaces {
     if (FAILED(code) || _pieces.IsEmpty()) return FAILED(code) ? code : S_FALSE;
     SpreadOverFlatPlaces();
     code = ShortenDiagonals();
+    if (SUCCEEDED(code)) code = FindOrigins();
     return FAILED(code) ? code : _overlay.UpdateKDTrees(ApplyChangesAndRebuild);
   }
 
@@ -75,8 +78,17 @@ class FlatPlaces {
   bool LiesIn(const QORMathPoint& point, const std::array<QORMathPoint, 3>& corners) const;
   HRESULT Subdivide(const Triangle& triangle, std::vector<QORMathPoint> points);
 
+  void RememberTriangles();
+  HRESULT FindOrigins() const;
+
   QORPolyBodyOverlay& _overlay;
   KeySet<Triangle> _triangles;  ///< that may change
+  /// What a triangle was before.
+  struct Former {
+    std::array<QORMathPoint, 3> corners;
+    int origin;
+  };
+  std::map<Triangle, Former> _former;
   KeySet<Tip> _tips;
   KeySet<Triangle> _pieces;  ///< around the new vertices, then all in the same flat places
   double _range, _distance;
@@ -223,6 +235,7 @@ HRESULT FlatPlaces::ExchangeVertices() {
     if (FAILED(code)) return code;
     if (!place.IsNull()) places.emplace_back(place, position);
   }
+  if (!places.empty()) RememberTriangles();
   std::ranges::stable_sort(places, {}, &std::pair<Triangle, QORMathPoint>::first);
   std::vector<QORMathPoint> points;
   for (auto first = places.begin(); first != places.end();) {
@@ -278,6 +291,42 @@ HRESULT FlatPlaces::Subdivide(const Triangle& triangle, std::vector<QORMathPoint
   }
   _triangles.Remove(triangle);
   return mesh->RemoveTriangle(triangle.triangle);
+}
+
+// ---- origins ----
+
+void FlatPlaces::RememberTriangles() {
+  for (const Triangle& triangle : _triangles) {
+    Former& former = _former[triangle];
+    GetTrianglePositions(_overlay, triangle, former.corners.data());
+    former.origin = _overlay.GetFace(triangle.cellId)->GetOriginTriangle(triangle.triangle);
+  }
+}
+
+/// Flips carry the triangles away from where they were. Each gets the origin of what lay at its middle. The
+/// tree does not know of the edits yet.
+HRESULT FlatPlaces::FindOrigins() const {
+  const auto& tree = GetTriangleKDTree(_overlay)->GetTree();
+  PieceTree::Found found;
+  for (const Triangle& piece : _pieces) {
+    QORPolyOverlayFace* const face = _overlay.GetFace(piece.cellId);
+    std::array<QORMathPoint, 3> corners;
+    if (FAILED(GetTrianglePositions(_overlay, piece, corners.data()))) return E_FAIL;
+    const QORMathPoint middle = corners[0] + ((corners[1] - corners[0]) + (corners[2] - corners[0])) / 3.0;
+    const QORMathPoint place[3] = {middle, middle, middle};
+    tree.GetPieces().FindNear(place, _distance, AllGroups, found);
+    const Former* nearest = nullptr;
+    double least = HUGE_VAL;
+    for (const int item : found.items) {
+      const auto former = _former.find(tree.GetKey(item));
+      if (former == _former.end() || former->first.cellId != piece.cellId) continue;
+      const auto& [a, b, c] = former->second.corners;
+      const double distance = QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(middle, {a, b, c});
+      if (distance < least) least = distance, nearest = &former->second;
+    }
+    if (nearest && FAILED(face->mesh->SetParentTriangle(piece.triangle, nearest->origin))) return E_FAIL;
+  }
+  return S_OK;
 }
 
 }  // namespace

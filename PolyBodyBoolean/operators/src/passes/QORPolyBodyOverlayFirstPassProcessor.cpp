@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCommonDiagonals.h"
 #include "PolyOverlayContactOperator.h"
 #include "PolyOverlayDegenerateElements.h"
@@ -45,11 +46,13 @@ HRESULT FirstPassProcessor::Run(PassCondition pass, ElementsList& allElements) {
     std::erase_if(operands, [&](int operand) { return !operandSubset.Contains(operand); });
   // All others have been cut along the last operand when its turn would come.
   if (!_findsSelfContacts && !operands.empty()) operands.pop_back();
-  if (pass.overlayingTolerance != 0 && overlay.GetNbOperands() == 2 && !operands.empty()) {
-    constexpr double ShareOfTolerance = 0.1;
-    const HRESULT code = RefineFlatPlaces(
-        overlay, operands.front(), pass.overlayingTolerance, ShareOfTolerance * pass.overlayingTolerance,
-        [&](const Triangle& a, const Triangle& b) { return Accepts(pass, a, b); });
+  // Within rounding, nothing is known to be flat.
+  constexpr double ShareOfTolerance = 0.1;
+  const double distance = ShareOfTolerance * pass.overlayingTolerance;
+  if (distance > GetBoxScale(overlay) && overlay.GetNbOperands() == 2 && !operands.empty()) {
+    const HRESULT code =
+        RefineFlatPlaces(overlay, operands.front(), pass.overlayingTolerance, distance,
+                         [&](const Triangle& a, const Triangle& b) { return Accepts(pass, a, b); });
     if (FAILED(code)) return code;
   }
   _stepsDone = 0;
