@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <cstdint>
 #include <cstring>
 
 #include "PolyRayTree.h"
@@ -40,10 +39,9 @@ class PolyQuickRay {
     constexpr double MostReach = 1e15;
     if (!(reach < MostReach) || !(nearest.SquareNorm() <= reach * reach)) return;
 
-    const double sizes[] = {std::abs(unit.x), std::abs(unit.y), std::abs(unit.z)};
-    const int larger = !(sizes[0] > sizes[1]), isLast = !(sizes[larger] > sizes[2]);
-    const int axis = larger + isLast * (2 - larger);
-    const double largest = sizes[axis];
+    int axis = std::abs(unit.x) > std::abs(unit.y) ? 0 : 1;
+    if (!(std::abs(unit[axis]) > std::abs(unit.z))) axis = 2;
+    const double largest = std::abs(unit[axis]);
     // Positions along the ray count in its largest component. The ball ends within two of them.
     _perLength = length * largest * perRadius;
     _start = -shift * largest * perRadius;
@@ -65,7 +63,7 @@ class PolyQuickRay {
     };
     setSlab(0), setSlab(1), setSlab(2);
 
-    const int axes[] = {(axis + 1) % 3, (axis + 2) % 3, axis};
+    const int axes[] = {axis == 2 ? 0 : axis + 1, axis == 0 ? 2 : axis - 1, axis};
     const auto setAxis = [&](int i) {
       _places[i] = axes[i] * Width;
       _origin[i] = Fill(nearest[axes[i]]);
@@ -144,12 +142,10 @@ class PolyQuickRay {
         };
         Waiting nearest = takeChild();
         while (met != 0) {
-          // The nearer one goes on and the other waits, without a branch, which would often be guessed wrong.
           const Waiting other = takeChild();
-          const auto a = std::bit_cast<std::uint64_t>(nearest), b = std::bit_cast<std::uint64_t>(other);
-          const std::uint64_t change = (a ^ b) & -std::uint64_t{other.from < nearest.from};
-          waiting[nbWaiting++] = std::bit_cast<Waiting>(b ^ change);
-          nearest = std::bit_cast<Waiting>(a ^ change);
+          const bool isNearer = other.from < nearest.from;
+          waiting[nbWaiting++] = isNearer ? nearest : other;
+          nearest = isNearer ? other : nearest;
         }
         next = nearest.child;
       }
@@ -223,6 +219,17 @@ class PolyQuickRay {
     return GetBits(from <= Min(Min(end, x.leave), Min(y.leave, z.leave)));
   }
 
+  struct Seen {
+    Floats x, y;
+    Floats GetSize() const { return Abs(x) + Abs(y); }
+    Floats operator^(const Seen& other) const { return x * other.y - other.x * y; }
+  };
+  /// Corners as they look along the ray. Where a compiler chose to call this, rays took a tenth longer.
+  [[gnu::always_inline]] Seen See(const float* corners) const {
+    const Floats along = Read(corners + _places[2]) - _origin[2];
+    return {Read(corners + _places[0]) - _origin[0] - _shear[0] * along,
+            Read(corners + _places[1]) - _origin[1] - _shear[1] * along};
+  }
   /// One bit for each triangle of the group that the whole line may meet. As the intersector does, it looks
   /// along the ray: the line meets a triangle if it passes its three sides on the same hand.
   [[gnu::always_inline]] unsigned FindTriangles(const PolyRayTree::Group& group) const {
@@ -230,18 +237,8 @@ class PolyQuickRay {
   }
   /// The same for the half of the triangles that begins with `first`.
   [[gnu::always_inline]] unsigned FindTriangles(const PolyRayTree::Group& group, int first) const {
-    struct Seen {
-      Floats x, y;
-      Floats GetSize() const { return Abs(x) + Abs(y); }
-      Floats operator^(const Seen& other) const { return x * other.y - other.x * y; }
-    };
-    const auto see = [&](int k) -> Seen {
-      const float* const corners = group.corners[k][0] + first;
-      const Floats along = Read(corners + _places[2]) - _origin[2];
-      return {Read(corners + _places[0]) - _origin[0] - _shear[0] * along,
-              Read(corners + _places[1]) - _origin[1] - _shear[1] * along};
-    };
-    const Seen p = see(0), q = see(1), r = see(2);
+    const Seen p = See(group.corners[0][0] + first), q = See(group.corners[1][0] + first),
+               r = See(group.corners[2][0] + first);
     const Floats a = q ^ r, b = r ^ p, c = p ^ q;
     const Floats error = _margin * (p.GetSize() + q.GetSize() + r.GetSize() + _margin);
     // The last of three is compared as it is, so that corners that are no numbers give false.
