@@ -58,9 +58,10 @@ QORPolyBodyRayCastingRayPacker::QORPolyBodyRayCastingRayPacker(std::span<const Q
                                                                Poly::ThreadMode mode)
     : _packSize(largestPackSize > 0 ? largestPackSize : 256),
       _rays(std::min(origins.size(), directions.size())) {
-  // Where the caches hold most of the scene, the rays' own order is as good.
-  constexpr std::size_t BytesPerTriangle = 200, BytesOfCaches = 8 << 20;
-  if (GetNbPacks() < 2 || nbTriangles * BytesPerTriangle < BytesOfCaches) {
+  // Where the caches hold most of the scene, to order the rays takes longer than it spares: measured, with
+  // half a million rays, on spheres and machine parts.
+  constexpr std::size_t MostTrianglesInCaches = 100'000;
+  if (GetNbPacks() < 2 || nbTriangles <= MostTrianglesInCaches) {
     std::iota(_rays.begin(), _rays.end(), 0);
     return;
   }
