@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "PolyDisjointSets.h"
+#include "QORAssert.h"
 
 namespace {
 
@@ -126,6 +127,69 @@ HRESULT RemoveFlattenedPairs(QORIPolyMesh& mesh, std::span<const int> points, co
   return S_OK;
 }
 
+/// Removes repeated triangles, but for those without which a closed mesh would come open. `corners` begin
+/// with the least one, and become 0 for what goes.
+HRESULT RemoveUnneeded(QORIPolyMesh& mesh, const std::vector<int>& repeated, Poly::Corners& corners) {
+  struct Repeated {
+    int triangle;
+    std::array<int, 3> corners;
+  };
+  struct AtPlace {
+    int surplus = 0;
+    std::vector<Repeated> repeated;
+  };
+  std::map<std::array<int, 3>, AtPlace> places;
+  for (const int triangle : repeated) {
+    const Place place(corners[triangle]);
+    AtPlace& here = places[place.key];
+    here.surplus += place.sense;
+    here.repeated.push_back({triangle, std::exchange(corners[triangle], {})});
+  }
+  if (places.empty()) return S_OK;
+
+  // Two equal triangles and one back to back with them may count as one: without the repeated one alone, a
+  // closed mesh would come open there. It does not where a solid that is given twice touches another one.
+  std::vector<int> opposite;
+  for (int t = 1; t < static_cast<int>(corners.size()); ++t) {
+    if (!corners[t][0]) continue;
+    const Place place(corners[t]);
+    const auto found = places.find(place.key);
+    if (found == places.end() || found->second.surplus * place.sense >= 0) continue;
+    opposite.push_back(t);
+    found->second.surplus += place.sense;
+  }
+  std::vector<int> gone;
+  const std::vector<int> gainsOfOpposite = CountOpenedBars(corners, opposite);
+  for (std::size_t i = 0; i < opposite.size(); ++i) {
+    if (gainsOfOpposite[i] <= 0) continue;
+    const Place place(std::exchange(corners[opposite[i]], {}));
+    std::vector<Repeated>& here = places[place.key].repeated;
+    const auto mate =
+        std::ranges::find_if(here, [&](const Repeated& r) { return Place(r.corners).sense != place.sense; });
+    QOR_ASSERT(mate != here.end());
+    gone.insert(gone.end(), {opposite[i], mate->triangle});
+    here.erase(mate);
+  }
+
+  // A file with few digits may press a fold onto the surface, which then goes through one place twice and
+  // needs both triangles there.
+  std::vector<int> left;
+  for (const auto& [key, here] : places)
+    for (const Repeated& each : here.repeated) {
+      left.push_back(each.triangle);
+      corners[each.triangle] = each.corners;
+    }
+  const std::vector<int> gainsOfLeft = CountOpenedBars(corners, left);
+  for (std::size_t i = 0; i < left.size(); ++i) {
+    if (gainsOfLeft[i] < 0) continue;
+    gone.push_back(left[i]);
+    corners[left[i]] = {};
+  }
+  for (const int triangle : gone)
+    if (const HRESULT result = mesh.RemoveTriangle(triangle); FAILED(result)) return result;
+  return S_OK;
+}
+
 }  // namespace
 
 namespace Poly {
@@ -157,45 +221,7 @@ HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<cons
     corners[t] = {};
   }
   const std::vector<int> repeated = FindRepeatedTriangles(decorated, corners, true);
-
-  // Two equal triangles and one back to back with them may count as one: without the repeated one alone, a
-  // closed mesh would come open there. It does not where a solid that is given twice touches another one.
-  std::map<std::array<int, 3>, int> surplus;
-  Corners cornersOfRepeated;
-  for (const int triangle : repeated) {
-    const Place place(corners[triangle]);
-    surplus[place.key] += place.sense;
-    cornersOfRepeated.push_back(std::exchange(corners[triangle], {}));
-  }
-  std::vector<int> opposite;
-  for (int t = 1; !surplus.empty() && t < static_cast<int>(corners.size()); ++t) {
-    if (!corners[t][0]) continue;
-    const Place place(corners[t]);
-    const auto found = surplus.find(place.key);
-    if (found == surplus.end() || found->second * place.sense >= 0) continue;
-    opposite.push_back(t);
-    found->second += place.sense;
-  }
-  const auto remove = [&](int triangle) {
-    corners[triangle] = {};
-    return mesh.RemoveTriangle(triangle);
-  };
-  if (!opposite.empty()) {
-    const std::vector<int> gains = CountOpenedBars(corners, opposite);
-    for (std::size_t i = 0; i < opposite.size(); ++i)
-      if (gains[i] > 0)
-        if (const HRESULT result = remove(opposite[i]); FAILED(result)) return result;
-  }
-
-  // A file with few digits may press a fold flat, so that the surface goes through one place twice. It needs
-  // both triangles there.
-  if (!repeated.empty()) {
-    for (std::size_t i = 0; i < repeated.size(); ++i) corners[repeated[i]] = cornersOfRepeated[i];
-    const std::vector<int> gains = CountOpenedBars(corners, repeated);
-    for (std::size_t i = 0; i < repeated.size(); ++i)
-      if (gains[i] >= 0)
-        if (const HRESULT result = remove(repeated[i]); FAILED(result)) return result;
-  }
+  if (const HRESULT result = RemoveUnneeded(mesh, repeated, corners); FAILED(result)) return result;
   return RemoveFlattenedPairs(mesh, points, corners);
 }
 

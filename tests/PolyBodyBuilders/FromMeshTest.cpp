@@ -522,8 +522,15 @@ TEST(FromMesh, DirtyMeshes) {
   const QORMathPoint foot[] = {{0, 0, 0}, {0, 4, 0}, {4, 0, 0}};
   const Soup tents = test::Together({test::Tetrahedron(foot[0], foot[1], foot[2], {1, 1, 2}),
                                      test::Tetrahedron(foot[0], foot[1], foot[2], {2, 1, 3})});
-  for (const int mode : {0, 1})
+  for (const int mode : {0, 1}) {
     EXPECT_EQ(test::ToSoup(*Build(mode, *test::MakeMesh(test::Exploded(tents)))).triangles.size(), 8u);
+    for (const auto& [i, j, k] : tents.triangles) {
+      Soup soup = tents;
+      soup.triangles.insert(soup.triangles.end(), {{i, j, k}, {i, k, j}});
+      const auto body = Build(mode, *test::MakeMesh(test::Exploded(soup)), S_FALSE);
+      EXPECT_EQ(test::ToSoup(*body).triangles.size(), 8u);
+    }
+  }
   // Both are whole, too, where a gap of rounding is left between them.
   for (QORMathPoint& p : mirrored.points) p.x -= 1e-12;
   const auto apart = Build(0, *test::MakeMesh(test::Exploded(test::Together({box, mirrored}))));
