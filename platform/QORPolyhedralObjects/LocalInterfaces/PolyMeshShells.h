@@ -4,7 +4,6 @@
 #include <span>
 #include <vector>
 
-#include "QORMathBox.h"
 #include "QORPolyMeshImpl.h"
 
 namespace Poly {
@@ -19,7 +18,6 @@ class MeshShells {
     double area = 0;
     double lids = 0;  ///< the areas that its borders span
     int largest = 0;  ///< its largest triangle
-    QORMathBox box;
     /// Returns true if it looks like a solid that lacks triangles, rather than like a sheet.
     bool IsNearlyClosed() const;
   };

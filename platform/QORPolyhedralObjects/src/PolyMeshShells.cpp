@@ -68,6 +68,14 @@ void ForEachOpenBar(const std::vector<Side>& sides, const std::vector<int>& piec
   }
 }
 
+/// Returns true if as many triangles run one way along the bar as the other.
+bool IsBalanced(const std::vector<Side>& sides, const Side& bar) {
+  int sum = 0;
+  for (const Side* side = &bar; side != sides.data() + sides.size() && side->IsOnBarOf(bar); ++side)
+    sum += side->direction;
+  return sum == 0;
+}
+
 /// Tells for each triangle the lowest one of its piece.
 std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
   DisjointSets pieces(nbTriangles + 1);
@@ -78,14 +86,22 @@ std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
       pieces.Unite(sides[i].triangle, sides[i + 1].triangle);
     i = end;
   }
-  // What is closed is complete. Pieces that are open at the same bar belong together.
+  // What is closed is complete. Pieces that are open at the same bar belong together, but no more of them
+  // than it takes to close it: solids with a common wall, of which each has its own copy, stay two.
   const std::vector<int> smooth = pieces.FindAll();
   const Side* last = nullptr;
-  int lastPiece = 0;
-  ForEachOpenBar(sides, smooth, [&](const Side& bar, int piece, int) {
-    if (last == &bar) pieces.Unite(piece, lastPiece);
+  int lastPiece = 0, openSum = 0;
+  bool canClose = false;
+  ForEachOpenBar(sides, smooth, [&](const Side& bar, int piece, int sum) {
+    if (last != &bar) {
+      openSum = 0;
+      canClose = IsBalanced(sides, bar);
+    } else if (openSum != 0 || !canClose) {
+      pieces.Unite(piece, lastPiece);
+    }
     last = &bar;
     lastPiece = piece;
+    openSum += sum;
   });
   return pieces.FindAll();
 }
@@ -121,7 +137,6 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
     const QORMathVector normal = (b - a) ^ (c - a);
     Shell& shell = _shells[_shellOf[triangle]];
     shell.area += normal.Norm() / 2;
-    for (const QORMathPoint& corner : {a, b, c}) shell.box.AddInside(corner);
     shell.volume += (a - origin) * normal / 6;
     if (double& most = largest[_shellOf[triangle]]; normal.Norm() > most) {
       most = normal.Norm();
@@ -172,26 +187,29 @@ std::vector<char> MeshShells::FindTurned() const {
   depths.Build(CallingThread);
 
   std::vector<char> isShellTurned(_shells.size());
+  std::vector<LineDepths<int>::Crossing> met;
   std::map<int, int> enclosures;  // how often each shell encloses the place
-  for (std::size_t i = 0; i < _shells.size(); ++i) {
-    if (!_shells[i].isClosed) continue;
-    QORMathPoint a, b, c;
-    ThrowIfFailed(_mesh.GetTrianglePoints(_shells[i].largest, a, b, c));
+  for (int i = 0; i < std::ssize(_shells); ++i) {
+    const Shell& shell = _shells[i];
+    if (!shell.isClosed) continue;
+    std::array<QORMathPoint, 3> p;
+    ThrowIfFailed(_mesh.GetTrianglePoints(shell.largest, p[0], p[1], p[2]));
+    const QORMathVector normal = (p[1] - p[0]) ^ (p[2] - p[0]);
+    // Shells may touch, or reach a little out of each other. So the place is not on the shell, but halfway
+    // from there to its other side.
+    const QORMathVector inwards = shell.volume < 0 ? normal : -normal;
+    depths.GetCrossings(p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3, inwards, met);
+    const auto other = std::ranges::find_if(met, [&](const auto& crossing) {
+      return crossing.height > 0 && depths.IsClear(crossing) && _shellOf[triangles[crossing.triangle]] == i;
+    });
+    const double place = other == met.end() ? 0 : other->height / 2;
     enclosures.clear();
-    depths.ForEachCrossing(a + ((b - a) + (c - a)) / 3, (b - a) ^ (c - a),
-                           [&](const LineDepths<int>::Crossing& crossing) {
-                             if (crossing.height > 0 && depths.IsClear(crossing))
-                               enclosures[_shellOf[triangles[crossing.triangle]]] += crossing.change;
-                           });
-    const QORMathBox& box = _shells[i].box;
-    const Shell* outermost = &_shells[i];
-    for (const auto& [number, count] : enclosures) {
-      // A shell that only reaches into another one does not lie in it.
-      const Shell& shell = _shells[number];
-      if (count != 0 && shell.box.IsContaining(box.GetLow()) && shell.box.IsContaining(box.GetHigh()) &&
-          std::abs(shell.volume) > std::abs(outermost->volume))
-        outermost = &shell;
-    }
+    for (const auto& crossing : met)
+      if (crossing.height > place) enclosures[_shellOf[triangles[crossing.triangle]]] += crossing.change;
+    const Shell* outermost = &shell;
+    for (const auto& [number, count] : enclosures)
+      if (count != 0 && std::abs(_shells[number].volume) > std::abs(outermost->volume))
+        outermost = &_shells[number];
     isShellTurned[i] = IsInsideOut(*outermost);
   }
   for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle)

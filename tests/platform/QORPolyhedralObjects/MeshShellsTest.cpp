@@ -1,0 +1,35 @@
+#include <gtest/gtest.h>
+
+#include "Measures.h"
+#include "PolyMeshShells.h"
+
+TEST(MeshShells, SolidsLookOutwardsAndCavitiesIntoThem) {
+  using test::Box, test::Reversed;
+  constexpr double Rounding = 1e-9;
+  const test::Soup block = Box({0, 0, 0}, {4, 4, 4});
+  const struct {
+    const char* name;
+    std::vector<test::Soup> shells;
+    double volume;
+  } cases[] = {
+      {"cavity", {block, Reversed(Box({1, 1, 1}, {3, 3, 3}))}, 64 - 8},
+      {"all turned, with a solid in the cavity",
+       {Reversed(block), Box({1, 1, 1}, {3, 3, 3}), Reversed(Box({2, 2, 2}, {2.5, 2.5, 2.5}))},
+       64 - 8 + 0.125},
+      {"pocket that reaches out by rounding",
+       {block, Reversed(Box({1, 1, 3}, {3, 3, 4 + Rounding}))},
+       64 - 4},
+      {"bore that reaches out on both sides", {block, Reversed(Box({1, 1, -0.5}, {3, 3, 4.5}))}, 64 - 20},
+      {"turned solid that reaches into another one", {block, Reversed(Box({3, 3, 3}, {6, 6, 6}))}, 64 + 27},
+      {"turned solid with a common wall", {block, Reversed(Box({4, 0, 0}, {8, 4, 4}))}, 64 + 64}};
+  for (const auto& [name, shells, volume] : cases) {
+    test::Soup soup = test::Together(shells);
+    std::vector<std::array<QORMathPoint, 3>> triangles;
+    for (std::size_t t = 0; t < soup.triangles.size(); ++t)
+      triangles.push_back({soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2)});
+    const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
+    for (std::size_t t = 0; t < soup.triangles.size(); ++t)
+      if (isTurned[t]) std::swap(soup.triangles[t][0], soup.triangles[t][1]);
+    EXPECT_NEAR(test::Volume(soup), volume, 1e-6) << name;
+  }
+}
