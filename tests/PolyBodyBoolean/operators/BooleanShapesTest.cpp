@@ -83,6 +83,8 @@ TEST(BodyBoolean, FacesInOnePlaneStayWholeWhenTurned) {
     BooleanRun run(Road::Operator, *a, *b);
     EXPECT_EQ(run(Intersection)->GetNbFaces(), 6) << turn;
     EXPECT_EQ(run(Union)->GetNbFaces(), 11) << turn;
+    const BodyPtr neighbour = make(Box({4, 1, 2}, {6, 3, 3}));
+    EXPECT_EQ(BooleanRun(Road::Operator, *a, *neighbour)(Intersection)->GetNbFaces(), 0) << turn;
   }
 }
 

@@ -35,8 +35,9 @@ class RoundedSurface {
   /// Triangles of one face have to come one after the other. One that the face does not have adds nothing.
   /// `isTurned`: the result has it turned over.
   void Add(const QORPolyOverlayFace& face, int triangle, bool isTurned = false);
-  /// May be called once, after the last triangle. Returns false, and changes nothing, if faces that lie on
-  /// each other but for rounding have cut each other: many slivers of both would stay.
+  /// May be called once, after the last triangle. Returns false, and changes nothing, where faces lie on each
+  /// other but for rounding: if they have cut each other, many slivers of both would stay, and between solids
+  /// that touch, a film.
   bool Simplify(Poly::ThreadMode mode);
   /// Returns true if a triangle that has a rounded corner, or was changed, meets another one elsewhere than
   /// in corners and edges that they share, or has lost its area. All other pairs are as they were before the

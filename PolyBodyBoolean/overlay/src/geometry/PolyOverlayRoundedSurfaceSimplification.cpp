@@ -1,10 +1,12 @@
 // Shows the surface around the cuts to the simplifier of exact booleans, and notes what that has changed.
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <tuple>
 
+#include "PolyBoolean3DRoundedPoints.h"
 #include "PolyBoolean3DSimplifier.h"
-#include "PolyComparePoints.h"
+#include "PolyDisjointSets.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayExactVertexCache.h"
@@ -47,14 +49,14 @@ class RoundedSurface::Simplification {
  public:
   explicit Simplification(RoundedSurface& surface) : _surface(surface) {}
 
-  /// Returns false if faces that lie on each other but for rounding have cut each other.
+  /// Returns false if faces that lie on each other but for rounding have cut each other, or enclose a film.
   bool Run(Poly::ThreadMode mode) {
     FindParts();
     if (_near.empty()) return true;
     NumberPoints();
     DescribeTriangles();
     DescribePoints();
-    if (!FindEdges()) return false;
+    if (!FindEdges() || HasFilm()) return false;
     const std::vector<Corners> before = _cut.corners;
     const std::vector<int> targets = Poly::Boolean3D::SimplifyWithinFaces(_cut, mode);
     NoteChanges(before, targets);
@@ -91,11 +93,12 @@ class RoundedSurface::Simplification {
   /// Takes the triangles that were cut, and those at their corners.
   void FindParts() {
     const auto& parts = _surface._parts;
-    std::vector<char> isTouched(_surface._points.size());
+    _isTouched.resize(_surface._points.size());
     for (std::size_t i = 0; i < parts.size(); ++i)
-      for (const int corner : _surface._corners[i]) isTouched[corner] |= parts[i].isCut;
+      for (const int corner : _surface._corners[i]) _isTouched[corner] |= parts[i].isCut;
     for (std::size_t i = 0; i < parts.size(); ++i) {
-      if (std::ranges::none_of(_surface._corners[i], [&](int corner) { return isTouched[corner]; })) continue;
+      if (std::ranges::none_of(_surface._corners[i], [&](int corner) { return _isTouched[corner]; }))
+        continue;
       _near.push_back(static_cast<int>(i));
       parts[i].face->mesh->GetTriangle(parts[i].triangle, _vertices.emplace_back().data());
     }
@@ -233,6 +236,34 @@ class RoundedSurface::Simplification {
            first != 0 && second != 0 && face.GetOriginTriangle(first) == face.GetOriginTriangle(second);
   }
 
+  /// Returns true if a whole shell is no thicker than rounding. Solids that touch leave such ones.
+  bool HasFilm() const {
+    struct Shell {
+      double volume = 0, area = 0;
+      bool isWhole = true;  ///< all triangles at its points are near
+    };
+    const Poly::Boolean3D::RoundedPoints points(_cut.points);
+    Poly::DisjointSets sets(static_cast<int>(points.Size()));
+    for (const auto& [a, b, c] : _cut.corners) {
+      sets.Unite(a, b);
+      sets.Unite(a, c);
+    }
+    std::vector<Shell> shells(points.Size());
+    for (const auto& [a, b, c] : _cut.corners) {
+      const int first = sets.Find(a);
+      Shell& shell = shells[first];
+      const QORMathVector normal = points.NormalOf(a, b, c);
+      shell.volume += normal * points.Between(first, a) / 6;
+      shell.area += normal.Norm() / 2;
+      for (const int point : {a, b, c}) shell.isWhole = shell.isWhole && _isTouched[_places[point]];
+    }
+    for (std::size_t i = 0; i < shells.size(); ++i)
+      if (const auto& [volume, area, isWhole] = shells[i];
+          isWhole && area > 0 && 2 * std::fabs(volume) <= area * points[static_cast<int>(i)].slack)
+        return true;
+    return false;
+  }
+
   void NoteChanges(const std::vector<Corners>& before, const std::vector<int>& targets) {
     std::vector<Place> places(_places.size());
     ForEachFace([&](const QORPolyOverlayFace& face, Range range) {
@@ -268,6 +299,7 @@ class RoundedSurface::Simplification {
   RoundedSurface& _surface;
   std::vector<int> _near;          ///< their numbers among the parts of the surface
   std::vector<Corners> _vertices;  ///< of these triangles, in their faces
+  std::vector<char> _isTouched;    ///< by point of the surface: a triangle at it was cut
   CutSurface _cut;
   // By point of `_cut`:
   std::vector<int> _places;      ///< the point of the surface
