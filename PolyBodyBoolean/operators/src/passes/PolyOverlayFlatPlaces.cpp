@@ -235,7 +235,12 @@ HRESULT FlatPlaces::ExchangeVertices() {
     if (FAILED(code)) return code;
     if (!place.IsNull()) places.emplace_back(place, position);
   }
-  if (!places.empty()) RememberTriangles();
+  // Where only one operand has vertices in the other, its triangles meet few large ones anyway.
+  const auto isOfFirst = [&](const auto& place) {
+    return _overlay.GetCell(place.first.cellId)->operand->index == 0;
+  };
+  if (std::ranges::none_of(places, isOfFirst) || std::ranges::all_of(places, isOfFirst)) return S_FALSE;
+  RememberTriangles();
   std::ranges::stable_sort(places, {}, &std::pair<Triangle, QORMathPoint>::first);
   std::vector<QORMathPoint> points;
   for (auto first = places.begin(); first != places.end();) {
