@@ -18,7 +18,7 @@ struct BooleanAttempt {
     InPasses,              ///< cuts in doubles, and looks again until nothing is left
     WithoutThinTriangles,  ///< in passes; triangles go that are much thinner than the tolerance
     Wider,                 ///< the same with half as much tolerance again
-    JoiningCracks,         ///< as `WithoutThinTriangles`, and joins the sides of narrow cracks in one operand
+    Simplified,            ///< in passes, after the operands have lost detail much smaller than the tolerance
     WithinRounding,        ///< in passes, taking for equal what differs by rounding only
     OnExactPoints          ///< as `BetweenOperands`, but each operand is always cut along itself, too
   };
@@ -41,9 +41,8 @@ struct BooleanAttempt {
   bool hasThinOperand = false;
 
   bool IsOnExactPoints() const { return way == BetweenOperands || way == OnExactPoints; }
-  bool RemovesThinTriangles() const {
-    return way == WithoutThinTriangles || way == Wider || way == JoiningCracks;
-  }
+  bool RemovesThinTriangles() const { return way == WithoutThinTriangles || way == Wider; }
+  bool ChangesDetail() const { return RemovesThinTriangles() || way == Simplified; }
 };
 
 /// Why an attempt was not good enough.

@@ -16,7 +16,7 @@ constexpr int MostRepeats = 4;
 
 /// The ways in the order in which they follow each other, with a tolerance and without one.
 constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::WithoutThinTriangles, Way::Wider,
-                                Way::JoiningCracks};
+                                Way::Simplified};
 constexpr Way ExactWays[] = {Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints};
 
 std::optional<Way> GetNextWay(const AttemptReport& last, std::span<const Way> ways) {
@@ -63,7 +63,7 @@ const char* Describe(Way way) {
                                    "in passes",
                                    "in passes, without thin triangles",
                                    "in passes, with half as much tolerance again",
-                                   "in passes, joining the sides of cracks",
+                                   "in passes, with simplified operands",
                                    "in passes, within rounding",
                                    "on exact points"};
   return texts[way];
@@ -116,7 +116,7 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
     if (isTolerant ? !asked.DoFiltering() : asked.DoGriddedArithmetic()) return {};
     needsAllVertices = NeedsAllVertices(last);
     const bool isRepeated = needsAllVertices || (last.refusal == Refusal::Wall && nbRepeats <= MostRepeats &&
-                                                 last.attempt.way != Way::JoiningCracks);
+                                                 last.attempt.way != Way::Simplified);
     way = isRepeated   ? last.attempt.way
           : isTolerant ? GetNextWay(last, TolerantWays)
                        : GetNextWay(last, ExactWays);

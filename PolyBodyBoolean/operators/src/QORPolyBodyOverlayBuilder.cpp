@@ -16,7 +16,6 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayKeySet.h"
-#include "PolyOverlayNarrowCracks.h"
 #include "PolyOverlayPassSteps.h"
 #include "PolyOverlaySelfContacts.h"
 #include "PolyOverlaySolidWalls.h"
@@ -36,6 +35,7 @@
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyOverlayWNPropagator.h"
 #include "QORTolerance.h"
 
@@ -130,6 +130,16 @@ HRESULT TieTrianglesBackToBack(QORPolyBodyOverlay& overlay) {
   return tips.IsEmpty() ? S_FALSE : AddImplicitElementsOnTips(overlay, {tips.begin(), tips.end()});
 }
 
+/// Takes detail out of the operands that is much smaller than the tolerance. Moved by up to the tolerance, it
+/// would fold over and cross its neighbours, and the cuts there multiply.
+HRESULT SimplifyOperands(QORPolyBodyOverlay& overlay) {
+  constexpr double ShareOfTolerance = 0.1;
+  const double deviation = ShareOfTolerance * overlay.GetOptions().GetOverlayingTolerance();
+  QORPolyOverlayQMDecimator decimator(overlay, deviation, deviation);
+  decimator.takesOperands = true;
+  return decimator.Run();
+}
+
 /// Returns the triangles of faces of one operand that lie on each other beside a common bar, those of one
 /// face of each pair.
 KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
@@ -153,17 +163,16 @@ KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
 }
 
 /// Sets up a first pass that keeps away from the walls and all triangles around their corners: it joins what
-/// lies within the tolerance, and the search after it finds what truly crosses them. With `joinsCracks` it
-/// also joins the sides of narrow cracks in one operand. If only one of them were moved, they would cross
-/// each other at tiny angles.
-HRESULT SetUpFirstPass(const KeySet<Triangle>& walls, bool joinsCracks, const QORPolyBodyOverlay& overlay,
+/// lies within the tolerance, and the search after it finds what truly crosses them.
+HRESULT SetUpFirstPass(const KeySet<Triangle>& walls, const QORPolyBodyOverlay& overlay,
                        QORPolyBodyOverlayIterativeBuilder& passes) {
   using FirstPass = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
   KeySet<Tip> tips;
   KeySet<Triangle> triangles;
   Tip corners[3];
   for (const Triangle& wall : walls) {
-    if (const HRESULT code = GetTriangleTipHandles(overlay, wall, corners); FAILED(code)) return code;
+    // An attempt with all triangles may have lost it, and this one works without some of them.
+    if (FAILED(GetTriangleTipHandles(overlay, wall, corners))) continue;
     for (const Tip& corner : corners) tips.Insert(corner);
   }
   for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
@@ -174,20 +183,12 @@ HRESULT SetUpFirstPass(const KeySet<Triangle>& walls, bool joinsCracks, const QO
     }
   for (const Triangle& triangle : triangles) passes.doubtfulTriangles.Insert(triangle);
 
-  const double tolerance = overlay.GetOptions().GetOverlayingTolerance();
-  const auto areOfOneOperand = [&overlay](const auto& a, const auto& b) {
-    return overlay.GetCell(a.cellId)->operand == overlay.GetCell(b.cellId)->operand;
-  };
-  const auto first = std::make_shared<FirstPass>(/*findsSelfContacts=*/joinsCracks);
-  first->limitsGrowthOfPair = true;
-  first->SetContactCondition(
-      FirstPass::TriangleCondition([=, &overlay](const Triangle& a, const Triangle& b) {
-        return !triangles.Contains(a) && !triangles.Contains(b) &&
-               (!areOfOneOperand(a, b) || AreSidesOfCrack(overlay, a, b, tolerance));
-      }));
-  first->SetContactCondition(FirstPass::TipCondition([=](const Tip& a, const Tip& b) {
-    return !tips.Contains(a) && !tips.Contains(b) && !areOfOneOperand(a, b);
+  const auto first = std::make_shared<FirstPass>(/*findsSelfContacts=*/false);
+  first->SetContactCondition(FirstPass::TriangleCondition([=](const Triangle& a, const Triangle& b) {
+    return !triangles.Contains(a) && !triangles.Contains(b);
   }));
+  first->SetContactCondition(FirstPass::TipCondition(
+      [=](const Tip& a, const Tip& b) { return !tips.Contains(a) && !tips.Contains(b); }));
   passes.SetPassProcessor(first);
   return S_OK;
 }
@@ -280,6 +281,8 @@ double QORPolyBodyOverlayBuilder::GetRounding() const {
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
+  if (_attempt.way == BooleanAttempt::Simplified)
+    if (const HRESULT code = SimplifyOperands(*_overlay); FAILED(code)) return code;
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
   passes.SetProgressCallback(_progress.get());
   passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
@@ -301,10 +304,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   HRESULT code = TieTrianglesBackToBack(*_overlay);
   if (FAILED(code)) return code;
   for (const Triangle& triangle : FindFacesOnEachOther(*_overlay)) passes.doubtfulTriangles.Insert(triangle);
-  const bool joinsCracks = _attempt.way == BooleanAttempt::JoiningCracks;
-  if (joinsCracks && !HasCrack(*_overlay, _options->GetOverlayingTolerance())) return E_FAIL;
-  if (joinsCracks || !_attempt.sparedWalls.IsEmpty())
-    code = SetUpFirstPass(_attempt.sparedWalls, joinsCracks, *_overlay, passes);
+  if (!_attempt.sparedWalls.IsEmpty()) code = SetUpFirstPass(_attempt.sparedWalls, *_overlay, passes);
   if (FAILED(code)) return code;
   const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
   auto walls = std::make_unique<SolidWalls>(*_overlay);
@@ -324,7 +324,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   // Bodies that need another attempt have much detail of the size of the tolerance. A smaller one suits them
   // better if they lose some of that.
   _haveOperandsMet = HaveBecomeOne(*_overlay, before, after, *std::ranges::min_element(margins));
-  if (!_attempt.RemovesThinTriangles() || _haveOperandsMet) return code;
+  if (!_attempt.ChangesDetail() || _haveOperandsMet) return code;
   for (std::size_t i = 0; i < before.size(); ++i)
     if (std::fabs(after[i] - before[i]) > margins[i]) return Refuse(E_FAIL, Refusal::Volume);
   return code;

@@ -43,7 +43,7 @@ class QORProgressCallback;
 ///    where the other operand truly crosses it;
 /// 2. without the triangles that are much thinner than the tolerance;
 /// 3. the same with half as much tolerance again;
-/// 4. if an operand has cracks narrower than the tolerance: as in 2, and their sides are joined.
+/// 4. in passes again, after both operands have lost detail smaller than a tenth of the tolerance.
 ///
 /// Options that ask for the grid, or for no filtering with a tolerance, leave it at one attempt. With the
 /// environment variable DebugQORPolyBodyOverlay=1 each attempt prints why it was refused, or what it has

@@ -22,9 +22,6 @@ class QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor : public PassProces
   /// The list is not used.
   HRESULT Run(PolyOverlay::ContactCondition condition, Poly::Overlay::ElementsList& elements) override;
 
-  /// With contacts within an operand, too, the cuts of two operands may make no more points than without
-  /// them.
-  bool limitsGrowthOfPair = false;
   bool usesOperandSubset = false;
   /// With `usesOperandSubset`, the indices of the operands that get a turn.
   PolyOverlay::KeySet<int> operandSubset;

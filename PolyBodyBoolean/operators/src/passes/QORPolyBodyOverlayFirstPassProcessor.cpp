@@ -166,8 +166,7 @@ HRESULT FirstPassProcessor::ProcessContacts(const PassCondition& pass, ElementsL
   }
   // The cuts of two operands that come to an end have never made more points than that.
   constexpr int PointGrowthOfPair = 2;
-  if ((!_findsSelfContacts || limitsGrowthOfPair) && overlay.GetNbOperands() == 2)
-    options.pointGrowthLimit = PointGrowthOfPair;
+  if (!_findsSelfContacts && overlay.GetNbOperands() == 2) options.pointGrowthLimit = PointGrowthOfPair;
   HRESULT code = CutAlongContacts(pass, options, staysInChart ? nullptr : &pass.tipPosition);
   if (SUCCEEDED(code)) code = PostProcessContacts(pass, elements);
   return FAILED(code) ? code : overlay.UpdateKDTrees(ApplyChangesAndRebuild);

@@ -98,7 +98,7 @@ HRESULT QMDecimator::BuildBarGraph() {
   _bars.reserve(BarsPerPoint * nbPoints + 1);
   std::vector<Triangle> forced;
   for (QORPolyOverlayFace* face : CollectFaceCells(_overlay)) {
-    if (!face->IsModified()) continue;
+    if (!takesOperands && !face->IsModified()) continue;
     std::vector<FaceVertexInfo> known(face->mesh->GetMaxVertexIndex() + 1);
     for (const Triangle& key : BodyCellCursor(face)) {
       if (IsTriangleKeptNotForced(face, key.triangle)) continue;
@@ -119,18 +119,18 @@ int QMDecimator::GetNode(const QORPolyOverlayFace* face, int vertex) const {
 }
 
 /// True for a vertex that the overlay has added to some face, unless it is a vertex of a body or lies in an
-/// untouched face.
+/// untouched face. Before the cuts, all but the vertices of bodies may move.
 bool QMDecimator::MayMove(QORPolyOverlayFace* face, int vertex) const {
   QORPolyOverlayTip* tip = face->GetTip(vertex);
-  if (!tip && face->GetOriginVertex(vertex) != 0) return false;
+  if (!takesOperands && !tip && face->GetOriginVertex(vertex) != 0) return false;
   if (const int node = GetNode(face, vertex)) return !_nodes[node].isFixed;
-  bool isAdded = false;
+  bool isAdded = takesOperands;
   for (const QORPolyOverlayTip* member : TipClusterIterator(tip ? tip : face->GetOrAddTip(vertex))) {
     if (member->cell->AsVertex()) return false;
     const TipFaceCellIterator places(member);
     if (places.empty()) return false;  // It lies on a wire.
     for (const FaceVertex& place : places) {
-      if (!place.face->IsModified()) return false;
+      if (!takesOperands && !place.face->IsModified()) return false;
       isAdded |= place.face->GetOriginVertex(place.vertex) == 0;
     }
   }

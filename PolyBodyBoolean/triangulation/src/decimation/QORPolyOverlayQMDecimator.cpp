@@ -302,6 +302,7 @@ HRESULT QMDecimator::CheckCollapse(Cluster& cluster) {
   CollectTriangles(GetPosition(cluster.GetTarget()));
   if (_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::QMCollapse_IsAcceptable) && !IsAcceptable())
     return S_FALSE;
+  if (takesOperands) return S_OK;
   TrianglePair obstacle;
   return IsCollapseIntersectionFree(obstacle);
 }
