@@ -1,11 +1,13 @@
 // The triangulator and the passes by themselves, judged by the meshes that they leave.
 
 #include <set>
+#include <utility>
 
 #include "CutSolids.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactOperator.h"
 #include "PolyOverlayElementLookups.h"
+#include "PolyOverlayFlatPlaces.h"
 #include "PolyOverlayFlatTriangleClusters.h"
 #include "PolyOverlayOverlayRule.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -187,6 +189,18 @@ TEST(Passes, AgreeOrRefuseWhereFacesNearlyCoincide) {
       ASSERT_TRUE(solids.Agree(1e-9)) << i;
   }
   EXPECT_LE(nbRefused, Cases(40) / 3 + 1);
+}
+
+/// Pieces much thinner than the tolerance would be cut again and again.
+TEST(Passes, FlatPlacesTakeNoVertexCloseToABar) {
+  constexpr double Tolerance = 0.1;
+  for (const auto& [distance, added] : {std::pair(0.03, 0), std::pair(1.0, 2)}) {
+    // One corner of the upper box lies beside the middle of the lower one, where both diagonals pass.
+    CutSolids solids({Box({0, 0, -1}, {10, 10, 0}), Box({5, 5 + distance, 0}, {25, 17, 1})}, false);
+    ASSERT_EQ(PolyOverlay::BuildKDTrees(*solids.overlay, 0), S_OK);
+    EXPECT_GE(PolyOverlay::RefineFlatPlaces(*solids.overlay, 0, Tolerance, 0.1 * Tolerance, {}), 0);
+    for (const int operand : {0, 1}) EXPECT_EQ(CountTriangles(*solids.overlay, operand), 12 + added);
+  }
 }
 
 /// Nearly all triangles of one fan cross nearly all of another one.

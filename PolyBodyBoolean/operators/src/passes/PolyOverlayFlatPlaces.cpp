@@ -181,12 +181,14 @@ HRESULT FlatPlaces::ShortenDiagonals() {
 
 // ---- vertices ----
 
-/// Returns true for a point in the plane of the triangle that is not on its border.
+/// Returns true for a point in the plane of the triangle that is not close to its border. There it would
+/// leave pieces much thinner than the tolerance, which the passes cut again and again.
 bool FlatPlaces::LiesIn(const QORMathPoint& point, const std::array<QORMathPoint, 3>& corners) const {
   const auto& [a, b, c] = corners;
   const QORMathVector normal = ((b - a) ^ (c - a)).Normalized();
+  const double margin = _range / 2;
   const auto isInside = [&](const QORMathPoint& from, const QORMathPoint& to) {
-    return (normal ^ (to - from)) * (point - from) > _distance * from.DistanceTo(to);
+    return (normal ^ (to - from)) * (point - from) > margin * from.DistanceTo(to);
   };
   return std::fabs((point - a) * normal) <= _distance && isInside(a, b) && isInside(b, c) && isInside(c, a);
 }
@@ -279,7 +281,7 @@ HRESULT FlatPlaces::Subdivide(const Triangle& triangle, std::vector<QORMathPoint
   for (const QORMathPoint& point : points) {
     int piece = 0;
     while (piece >= 0 && pieces[piece].firstChild) piece = findChild(point, piece);
-    if (piece < 0) continue;  // It lies on a bar between two pieces.
+    if (piece < 0) continue;  // It lies close to a bar between two pieces.
     int vertex = 0;
     if (const HRESULT code = mesh->AddVertex(point, vertex); FAILED(code)) return code;
     pieces[piece].firstChild = static_cast<int>(pieces.size());
