@@ -4,6 +4,7 @@
 #include <string>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyGeoChecker.h"
@@ -45,11 +46,21 @@ const char* Describe(int defect) {
   }
 }
 
+void PrintFreeSides(Mesh mesh) {
+  JoinEqualPoints(mesh);
+  const std::size_t count = CountFreeSides(mesh);
+  std::printf("closed: %s\n", count == 0 ? "yes" : "no");
+  if (count > 0)
+    std::printf("  %zu sides of triangles at holes, or where triangles are turned over or given twice\n",
+                count);
+}
+
 void Inspect(const Mesh& mesh, double tolerance) {
   const auto body = MakeBody(mesh);
 
   const QORMathVector size = QORPolyBodyOrientedBoundingBox().Run(body).GetHalfExtents() * 2.0;
   std::printf("fits into %.6g x %.6g x %.6g mm\n", size.x, size.y, size.z);
+  PrintFreeSides(mesh);
   std::printf("turned outwards: %s\n",
               Say(QORPolyBodySolidOrientationChecker(GetTolerance({&mesh, 1})).Run(*body)));
 

@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyArea.h"
@@ -16,6 +17,13 @@ constexpr char Help[] = R"(measure FILE [FILE]
 Reads bodies from OBJ or OFF files and prints how large they are; of two bodies also how far they
 are apart.)";
 
+/// Says why a body has no volume.
+const char* Describe(const QORPolyBody& body) {
+  if (QORPolyIsSolidBody(body) != S_OK) return "open";
+  return IsClosed(GetMesh(body)) ? "closed, but inside out or without volume"
+                                 : "closed, but some triangles are turned over";
+}
+
 void PrintSize(const char* fileName, const QORPolyBody& body) {
   QORMathPoint center;
   double area = 0, volume = 0;
@@ -24,7 +32,7 @@ void PrintSize(const char* fileName, const QORPolyBody& body) {
 
   QORPolyBodyVolume measure(true);
   if (measure.ComputeBodyVolumeAndInertia(body, center, volume) != S_OK) {
-    std::printf(QORPolyIsSolidBody(body) == S_OK ? "closed, but inside out or without volume\n" : "open\n");
+    std::printf("%s\n", Describe(body));
     return;
   }
   QORMath3x3Matrix inertia;

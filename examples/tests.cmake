@@ -15,7 +15,10 @@ set_tests_properties(example_clash_inside PROPERTIES PASS_REGULAR_EXPRESSION "on
 add_test(NAME example_clash_beside COMMAND example_clash ${data}/block.obj ${data}/block.obj 40.00000000000001 0 0)
 set_tests_properties(example_clash_beside PROPERTIES PASS_REGULAR_EXPRESSION "^no clash")
 add_test(NAME example_inspect COMMAND example_inspect ${data}/block.obj)
-set_tests_properties(example_inspect PROPERTIES PASS_REGULAR_EXPRESSION "40 x 40 x 40 mm.*valid shape: yes.*conversion: yes")
+set_tests_properties(example_inspect PROPERTIES PASS_REGULAR_EXPRESSION "40 x 40 x 40 mm.*closed: yes.*valid shape: yes.*conversion: yes")
+# Lacks a triangle.
+add_test(NAME example_inspect_open COMMAND example_inspect ${data}/ajar.obj)
+set_tests_properties(example_inspect_open PROPERTIES PASS_REGULAR_EXPRESSION "closed: no.*3 sides")
 add_test(NAME example_selfcheck COMMAND example_selfcheck ${data}/ball.off ${data}/crossing.off)
 set_tests_properties(example_selfcheck PROPERTIES PASS_REGULAR_EXPRESSION "along a curve of 3 points")
 add_test(NAME example_selfcheck_near COMMAND example_selfcheck ${data}/near.obj)
