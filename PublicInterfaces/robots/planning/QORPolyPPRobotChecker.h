@@ -49,8 +49,7 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
   const QORPolyPPRobotChecker* CastToRobotChecker() const override { return this; }
 
   Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char) override;
-  /// Looks at all the space that the bodies sweep. Bodies that hold no triangles are not seen, nor is a clash
-  /// between bodies on two branches of the robot.
+  /// Looks at all the space that the bodies sweep. Bodies that hold no triangles are not seen.
   OpenWay FindOpenWay(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
                       const QORPolyPPPosition& b, unsigned nbSteps, bool isLeaving) override;
   using QORPolyPPConfigurationChecker::TestConfigurations;

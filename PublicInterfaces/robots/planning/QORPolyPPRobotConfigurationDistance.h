@@ -25,13 +25,14 @@ class QOR_EXPORT QORPolyPPRobotConfigurationDistance : public QORPolyPPConfigura
     double sag = 0;     ///< no point gets farther from the straight line between its ends
   };
   /// Returns that for each part, in the order of the model's list of parts. With `base`, the number of a part
-  /// in that list, it is told as seen from there; those that it does not carry have an infinite length.
+  /// in that list, it is told as seen from there.
   std::vector<Travel> GetTravels(const QORPolyPPPosition& a, const QORPolyPPPosition& b, int base = -1) const;
 
  private:
   struct Joint {
-    int parent;    ///< the joint that carries this one; -1 for none
-    double speed;  ///< the farthest that a point moves for a unit of the joint's value
+    int parent;          ///< the joint that carries this one; -1 for none
+    double speed;        ///< the farthest that a point moves for a unit of the joint's value
+    double speedOfRest;  ///< the same for what the joint does not carry, as seen from what it carries
     bool turns;
   };
 

@@ -52,7 +52,7 @@ class Checker::Way {
     }
   }
 
-  /// Looks from each body at those that it carries.
+  /// Looks from each body at those behind it in the list.
   void TestSelf(const InterferencePass& pass) {
     if (!pass.Oper) return;
     for (size_t base = 0; base < _parts.size(); ++base) {
@@ -61,10 +61,6 @@ class Checker::Way {
       const auto travels = _distance->GetTravels(_a, _b, static_cast<int>(base));
       for (size_t part = base + 1; part < _parts.size(); ++part) {
         if (!Sees(pass, _parts[base], _parts[part])) continue;
-        if (!std::isfinite(travels[part].length)) {
-          _open.nbFree = 0;
-          continue;
-        }
         // The base stands still where it is now.
         const auto place = [&, base, part](double time) {
           const std::vector<QORMathTransformation>& placements = PlaceParts(time);

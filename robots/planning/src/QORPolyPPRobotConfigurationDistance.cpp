@@ -29,30 +29,40 @@ QORPolyPPRobotConfigurationDistance::QORPolyPPRobotConfigurationDistance(zul::Sh
   for (size_t i = 0; i < ids.size(); ++i)
     if (!_samples[i].empty() && std::ranges::count(leafs, ids[i]) > 0) _tips.push_back(i);
 
-  // From the tips to the root: how far from its joint a body and all that it carries can be.
   const auto branches = PPRobotNodeModel::GetBranches(_robot->GetRobotModel()->GetRoot());
-  std::vector<double> reach(branches.size());
-  _joints.resize(std::max<size_t>(branches.size(), 1) - 1);
   for (size_t i = 0; i < branches.size(); ++i)
     if (branches[i].node) _carriers.push_back(static_cast<int>(i) - 1);
-  for (size_t i = _joints.size(); i > 0; --i) {
-    const auto& [joint, node, parent] = branches[i];
-    if (node)
-      for (const QORMathPoint& point : Sample(bodies, node->GetBodyId()))
-        reach[i] = std::max(reach[i], point.DistanceTo(joint->GetFrameInChild().GetOrigin()));
-    const bool slides = joint->GetMovement() == PPRobotJointModel::Translation;
-    _joints[i - 1] = {parent - 1,
-                      slides                                                ? 1
-                      : joint->GetMovement() == PPRobotJointModel::Rotation ? reach[i]
-                                                                            : 0,
-                      joint->GetMovement() == PPRobotJointModel::Rotation};
-    if (parent == 0) continue;
+
+  // The origin of a body's own joint, in its coordinates; the root has none.
+  const auto getOrigin = [&](int i) {
+    return i > 0 ? branches[i].joint->GetFrameInChild().GetOrigin() : QORMathPoint();
+  };
+  const auto getStroke = [&](int i) {
+    if (i == 0 || branches[i].joint->GetMovement() != PPRobotJointModel::Translation) return 0.0;
     double low, high;
-    joint->GetDofLimits(low, high);
-    const double stroke = slides ? std::max(std::abs(low), std::abs(high)) : 0;
-    const double link = joint->GetFrameInParent().GetOrigin().DistanceTo(
-        branches[parent].joint->GetFrameInChild().GetOrigin());
-    reach[parent] = std::max(reach[parent], link + stroke + reach[i]);
+    branches[i].joint->GetDofLimits(low, high);
+    return std::max(std::abs(low), std::abs(high));
+  };
+  const auto getLink = [&](int i) {
+    return branches[i].joint->GetFrameInParent().GetOrigin().DistanceTo(getOrigin(branches[i].parent));
+  };
+  // From the tips to the root: how far from its joint a body and all that it carries can be.
+  std::vector<double> reach(branches.size());
+  for (int i = static_cast<int>(branches.size()); i-- > 0;) {
+    if (branches[i].node)
+      for (const QORMathPoint& point : Sample(bodies, branches[i].node->GetBodyId()))
+        reach[i] = std::max(reach[i], point.DistanceTo(getOrigin(i)));
+    if (i > 0)
+      reach[branches[i].parent] = std::max(reach[branches[i].parent], getLink(i) + getStroke(i) + reach[i]);
+  }
+  // From the root to the tips: how far from the joint the rest of the robot can be.
+  std::vector<double> rest(branches.size());
+  for (int i = 1; i < std::ssize(branches); ++i) {
+    const auto& [joint, node, parent] = branches[i];
+    rest[i] = getLink(i) + getStroke(parent) + std::max(reach[parent], rest[parent]);
+    const bool turns = joint->GetMovement() == PPRobotJointModel::Rotation;
+    const double slide = joint->GetMovement() == PPRobotJointModel::Translation ? 1 : 0;
+    _joints.push_back({parent - 1, turns ? reach[i] : slide, turns ? rest[i] : slide, turns});
   }
 }
 
@@ -101,24 +111,28 @@ std::vector<QORPolyPPRobotConfigurationDistance::Travel> QORPolyPPRobotConfigura
     const QORPolyPPPosition& a, const QORPolyPPPosition& b, int base) const {
   struct Chain : Travel {
     double turn = 0;
+    bool isKnown = false;
   };
-  const int first = base < 0 ? -1 : _carriers[base];
-  std::vector<Chain> chains(_joints.size());
-  for (int i = 0; i < std::ssize(_joints); ++i) {
-    const auto& [parent, speed, turns] = _joints[i];
-    if (parent >= 0) chains[i] = chains[parent];
-    if (i == first) chains[i] = {};
-    if (i <= first || (parent < 0 && first >= 0)) {
-      if (i != first) chains[i].length = HUGE_VAL;
-      continue;
-    }
-    const double change = std::abs(b[i] - a[i]), way = change * speed, before = chains[i].turn;
-    if (turns) chains[i].turn += change;
-    chains[i].length += way;
-    chains[i].sag += way * (before + chains[i].turn) / 8;
+  std::vector<Chain> chains(_joints.size() + 1);  // the root's, and then that of what each joint carries
+  const auto cross = [&](const Chain& before, int joint, double speed) {
+    const double change = std::abs(b[joint] - a[joint]), way = change * speed;
+    Chain chain = before;
+    if (_joints[joint].turns) chain.turn += change;
+    chain.length += way;
+    chain.sag += way * (before.turn + chain.turn) / 8;
+    return chain;
+  };
+  // Seen from the base, each joint below it moves all but what it carries.
+  int link = base < 0 ? 0 : _carriers[base] + 1;
+  chains[link].isKnown = true;
+  while (link > 0) {
+    const auto& [parent, speed, speedOfRest, turns] = _joints[link - 1];
+    chains[parent + 1] = cross(chains[link], link - 1, speedOfRest);
+    link = parent + 1;
   }
+  for (int i = 0; i < std::ssize(_joints); ++i)
+    if (!chains[i + 1].isKnown) chains[i + 1] = cross(chains[_joints[i].parent + 1], i, _joints[i].speed);
   std::vector<Travel> travels;
-  for (const int joint : _carriers)
-    travels.push_back(joint >= 0 ? chains[joint] : Travel{base < 0 || first < 0 ? 0 : HUGE_VAL, 0});
+  for (const int joint : _carriers) travels.push_back(chains[joint + 1]);
   return travels;
 }

@@ -13,10 +13,12 @@
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyPPPathSmoothing.h"
+#include "QORPolyPPRobotConfigurationDistance.h"
 #include "QORPolyPPRobotPlanningServices.h"
 #include "QORPolyPPTargetDefinitionRobotTool.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORZULOutput.h"
+#include "RandomCases.h"
 #include "Soup.h"
 
 namespace {
@@ -177,6 +179,87 @@ TEST_F(Crane, NothingIsTooThinToBeInTheWay) {
   EXPECT_FALSE(test({0, 1.5}, {0, 1.64}));
   EXPECT_FALSE(test({-25, 1.5}, {25, 1.64}));
   EXPECT_TRUE(test({-25, 1.5}, {25, -4.5}));
+
+  // The same plate on a second arm, which turns about the same axis.
+  const auto second = zul::MakeShared<Joint>();
+  second->SetMovement(Joint::Rotation);
+  second->SetFrameInParent(QORMathAxis({}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0}));
+  second->SetFrameInChild(second->GetFrameInParent());
+  second->SetChildBody(zul::MakeShared<PPRobotNodeModel>());
+  second->GetChildBody()->SetBodyId(3);
+  model->GetRoot()->AddJoint(second);
+  model->SetJointDofState({});
+  bodies.RemoveTree(1);
+  bodies.AddPolyBody(3, *test::MakeBody(test::Box({-0.01, 50, -far}, {0.01, 150, far})));
+  checker = zul::MakeShared<Checker>(zul::MakeShared<Robot>(model, &bodies));
+  checker->SetPrecisionDistanceFactor(10);
+  checker->AddSelfInterferenceOperator(Checker::BuildClashPass());
+  EXPECT_FALSE(test({0, 1.5, 0}, {0, 1.64, 0}));
+  EXPECT_FALSE(test({0, 1.5, 0}, {0, 1.5, -0.14}));
+  EXPECT_TRUE(test({0, 1.3, 0}, {0, 1.6, 0.3}));
+  EXPECT_TRUE(test({-25, 1.5, 0}, {25, 4.5, 3}));
+}
+
+// As seen from each body of a robot that branches at random.
+TEST(RobotDistance, NoPointGetsFartherThanTold) {
+  test::Random random(1);
+  const auto draw = [&] { return test::Uniform(random, -3, 3); };
+  const auto makeFrame = [&] {
+    const QORMathVector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    const int first = test::UniformInt(random, 0, 2);
+    const double x = draw(), y = draw(), z = draw();
+    return QORMathAxis({x, y, z}, axes[first], axes[(first + 1) % 3], axes[(first + 2) % 3]);
+  };
+  for (int i = 0; i < test::Cases(100); ++i) {
+    const int nbBodies = test::UniformInt(random, 2, 7);
+    const auto model = zul::MakeShared<PPRobotPlannerModel>();
+    std::vector<zul::SharedPtr<PPRobotNodeModel>> nodes;
+    QORPolyBodyBVHTreeSet bodies;
+    for (int id = 0; id < nbBodies; ++id) {
+      nodes.push_back(zul::MakeShared<PPRobotNodeModel>());
+      nodes[id]->SetBodyId(id);
+      bodies.AddPolyBody(id, *test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1})));
+      if (id == 0) continue;
+      const auto joint = zul::MakeShared<Joint>();
+      joint->SetMovement(test::UniformInt(random, 0, 3) ? Joint::Rotation : Joint::Translation);
+      joint->SetDofLimits(-3, 3);
+      joint->SetFrameInParent(makeFrame());
+      joint->SetFrameInChild(makeFrame());
+      joint->SetChildBody(nodes[id]);
+      nodes[test::UniformInt(random, 0, id - 1)]->AddJoint(joint);
+    }
+    model->SetRoot(nodes[0]);
+    const auto robot = zul::MakeShared<PPRobot>(model, &bodies);
+    const auto checker = zul::MakeShared<Checker>(robot);
+    Values from(nbBodies - 1), to(nbBodies - 1);
+    std::ranges::generate(from, draw);
+    std::ranges::generate(to, draw);
+
+    const QORPolyPPRobotConfigurationDistance distance(robot);
+    for (int base = 0; base < nbBodies; ++base) {
+      const auto travels = distance.GetTravels(*checker->Convert(from), *checker->Convert(to), base);
+      for (int part = 0; part < nbBodies; ++part) {
+        constexpr int NbSteps = 64;
+        std::vector<QORMathPoint> way;
+        for (int step = 0; step <= NbSteps; ++step) {
+          Values values;
+          for (size_t k = 0; k < from.size(); ++k)
+            values.push_back(std::lerp(from[k], to[k], double(step) / NbSteps));
+          const auto places = robot->ComputePartTransfo(values);
+          QORMathTransformation toBase;
+          places[base].ComputeInverse(toBase);
+          way.push_back(toBase * places[part] * QORMathPoint(1, 1, 1));
+        }
+        double length = 0;
+        for (int step = 1; step <= NbSteps; ++step) {
+          length += way[step].DistanceTo(way[step - 1]);
+          const QORMathPoint onChord = way[0] + double(step) / NbSteps * (way.back() - way[0]);
+          EXPECT_LE(way[step].DistanceTo(onChord), travels[part].sag + 1e-9);
+        }
+        EXPECT_LE(length, travels[part].length + 1e-9);
+      }
+    }
+  }
 }
 
 TEST_F(Crane, ReachesAToolTarget) {
