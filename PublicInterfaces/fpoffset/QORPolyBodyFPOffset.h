@@ -70,9 +70,10 @@ class QOR_EXPORT QORPolyBodyFPOffset {
   /// the distance, and where the work would take many gigabytes; E_FAIL if no closed surface is found. A
   /// failure leaves the earlier result.
   ///
-  /// S_FALSE if an open surface looks like a solid that lacks triangles: its holes make up less than a tenth
-  /// of it. It has become a hollow shell, like any open surface. Heal it first if it was meant to be solid.
-  /// Also if solids shrink and the body has faces that bound none of its volumes: nothing is left of these.
+  /// S_FALSE if an open surface looks like a solid with faults: single triangles are missing or turned over,
+  /// or its holes make up less than a tenth of it. It has become a hollow shell, like any open surface. Heal
+  /// it first if it was meant to be solid. Also if solids shrink and the body has faces that bound none of
+  /// its volumes: nothing is left of these.
   HRESULT Run(const QORPolyBodyOperandInfo& operand);
   /// Null until a run has succeeded; without faces when nothing is left.
   zul::SharedPtr<QORPolyBody> GetResult() const;

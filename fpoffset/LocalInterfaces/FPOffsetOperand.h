@@ -1,5 +1,6 @@
 #pragma once
 
+#include "QORMathVector.h"
 #include "QORPolyBodyFPOffset.h"
 #include "QORPolyBodyToPolyMeshConverterMap.h"
 #include "QORPolyMeshImpl.h"
@@ -14,8 +15,14 @@ using Corners = std::array<int, 3>;
 /// +1 along the normals, -1 against them.
 inline int GetSide(const Options& options) { return options.GetDir() < 0 ? -1 : 1; }
 
+/// Returns how far the body may be moved towards the origin without rounding any coordinate: by round
+/// numbers, and only along axes on which it is farther from there than it is large. The transformation may be
+/// null.
+QORMathVector FindShift(const QORPolyBody& body, const QORMathTransformation* transformation);
+
 /// The body as one mesh, the *base*: its normals point out of the solid, every triangle has an area, and its
-/// numbers have no gaps.
+/// numbers have no gaps. Far from the origin it stands nearer to it, so that no step of the offset loses
+/// digits.
 class Operand {
  public:
   /// For an offset by that distance. Throws `ExceptionHR`.
@@ -38,6 +45,7 @@ class Operand {
   bool IsShallowerThan(double depth) const;
 
   const QORPolyBody& body;
+  const QORMathVector shift;  ///< leads from the base to where the body is
   zul::SharedPtr<QORPolyMeshImpl> mesh;
   QORPolyBodyToPolyMeshConverterMap map;
 

@@ -1,14 +1,15 @@
 #pragma once
 
+#include "QORMathVector.h"
 #include "QORPolyBody.h"
-
-class QORMathTransformation;
 
 namespace Poly::FPOffset {
 
-/// Returns the body, where its transformation puts it, with closed shells that look outwards and neither
-/// touch nor overlap each other. Null if it is so already, or if it has volumes. Open surfaces stay as they
-/// are. Throws `ExceptionHR`.
-zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathTransformation* transformation);
+/// Returns the body, shifted, with closed shells that look outwards and neither touch nor overlap each other.
+/// Null if it is so already, or if it has volumes. Open surfaces stay as they are. Throws `ExceptionHR`.
+///
+/// Unite solids before they are turned, since their common walls lie on each other then, and not only nearly
+/// so, and near the origin, where the result is rounded least.
+zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVector& shift);
 
 }  // namespace Poly::FPOffset

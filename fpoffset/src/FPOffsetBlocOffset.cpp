@@ -8,6 +8,7 @@
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
 #include "PolyOverlayCreation.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayExactConformity.h"
@@ -192,6 +193,16 @@ void BlocOffset::Dump(const char* prefix) const {
     QORPolyStreamPolyBody(GetDumpPath(prefix) + "_0.poly", *_overlay->GetOperand(0)->editable);
 }
 
+void BlocOffset::MoveBack() {
+  if (_operand.shift == QORMathVector()) return;
+  QORPolyMeshImpl& mesh = *GetOffsetFace().mesh;
+  QORMathPoint position;
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+    ThrowIfFailed(mesh.GetVertexPosition(vertex, position));
+    ThrowIfFailed(mesh.SetVertexPosition(vertex, position + _operand.shift));
+  }
+}
+
 zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
   if (!_overlay) return QORPolyBody::New(true);
   if (_isTooDense) return nullptr;
@@ -201,6 +212,7 @@ zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
   Dump("BeforeTopoOptim_");
   TopoOptimizer optimizer(*GetOffsetFace().mesh, _blocks.labels, _blocks.triangleFiliation);
   optimizer.Run(_overlay->GetThreadMode());
+  MoveBack();
   return optimizer.BuildResultBody(_shrinksSolid ? -1 : 1);
 }
 

@@ -13,6 +13,8 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
 #include "QORMathConstants.h"
+#include "QORMathTransformation.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyComputeTriangleNormal.h"
 
@@ -176,13 +178,29 @@ class FlatTriangleRemover {
 
 }  // namespace
 
+QORMathVector FindShift(const QORPolyBody& body, const QORMathTransformation* transformation) {
+  QORMathBox box;
+  QORMathVector shift;
+  if (FAILED(QORPolyGetBoundingBox(body, transformation, box)) || box.IsEmpty()) return shift;
+  const QORMathPoint center = box.GetBoxCenter();
+  const QORMathVector size = box.GetDiagonal();
+  const double largest = std::max({size.x, size.y, size.z});
+  if (!(largest > 0 && largest < QORMathInfinite)) return shift;
+  const double step = std::ldexp(1.0, std::ilogb(largest));
+  for (const int axis : {0, 1, 2})
+    if (std::abs(center[axis]) > 2 * largest) shift[axis] = std::round(center[axis] / step) * step;
+  return shift;
+}
+
 Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transformation, double distance)
-    : body(body_) {
+    : body(body_), shift(FindShift(body_, transformation)) {
   const auto whole = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   QORPolyBodyToPolyMeshConverterMap wholeMap;
   QORPolyBodyToPolyMeshConverter converter;
   converter.SetMap(&wholeMap);
-  ThrowIfFailed(converter.Run(body, *whole, transformation));
+  const QORMathTransformation toOrigin(-shift),
+      placement = transformation ? toOrigin * *transformation : toOrigin;
+  ThrowIfFailed(converter.Run(body, *whole, &placement));
   const Pieces pieces(*whole, distance);
   FlatTriangleRemover(*whole, wholeMap, pieces).Run();
 

@@ -5,6 +5,7 @@
 #include "PolyExceptionHR.h"
 #include "PolyMeshShells.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathTransformation.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyComputeTriangleArea.h"
@@ -56,11 +57,11 @@ MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const MeshShells& shells, bool i
 
 }  // namespace
 
-zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body,
-                                        const QORMathTransformation* transformation) {
+zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVector& shift) {
   if (body.GetNbVolumes() != 0) return nullptr;
   const MeshPtr mesh = MakeMesh();
-  ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation));
+  const QORMathTransformation move(shift);
+  ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, &move));
   const MeshShells shells(*mesh);
   const std::vector<char> isTurned = shells.FindTurned();
   const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;

@@ -6,6 +6,7 @@
 #include "FPOffsetBlocOffset.h"
 #include "FPOffsetUniteSolids.h"
 #include "PolyExceptionHR.h"
+#include "QORMathTransformation.h"
 
 using namespace Poly::FPOffset;
 
@@ -23,8 +24,10 @@ class QORPolyBodyFPOffset::Impl {
   }
 
   HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation) {
-    const auto united = UniteSolids(body, transformation);
-    const Operand operand(united ? *united : body, united ? nullptr : transformation,
+    const QORMathVector shift = FindShift(body, nullptr);
+    const auto united = UniteSolids(body, -shift);
+    const QORMathTransformation back(shift), placement = transformation ? *transformation * back : back;
+    const Operand operand(united ? *united : body, united ? &placement : transformation,
                           options.GetOffsetValue());
     constexpr double Shakes[] = {0, 1e-6, 2e-6, 1e-6};  // of the distance
     for (const double& shake : Shakes) {

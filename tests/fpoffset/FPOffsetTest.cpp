@@ -141,12 +141,36 @@ TEST(FPOffset, SolidsOfImperfectMeshesStaySolids) {
   }
 }
 
-TEST(FPOffset, TellsWhenASolidLacksATriangle) {
+/// If solids were united after they have been turned, or far from the origin, they would touch only nearly.
+TEST(FPOffset, SolidsThatTouchGrowAlikeWhereverTheyArePut) {
+  std::vector<QORMathPoint2D> circle;
+  for (int i = 0; i < 24; ++i)
+    circle.push_back({5 + 3 * std::cos(i * QORPI / 12), 5 + 3 * std::sin(i * QORPI / 12)});
+  const Soup part =
+      Together({Box({0, 0, 0}, {10, 10, 10}), Prism(circle, 10, 20), Box({10, 2, 2}, {14, 8, 8})});
+  const QORMathTransformation turn(0.3, QORMathLine(QORMathPoint(0, 0, 0), QORMathVector(1, 2, 3)));
+  const auto straight = MakeBody(part);
   const Options options = MakeOptions(0.5, false);
-  for (Soup solid : {Sphere({}, 2, 4), Box({0, 0, 0}, {2, 2, 2})}) {
-    solid.triangles.pop_back();
-    EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(solid).get()}), S_FALSE);
-  }
+  const auto nbStraight = Offset(*straight, options).triangles.size();
+  EXPECT_LE(Offset(*straight, options, &turn).triangles.size(), nbStraight + nbStraight / 20);
+
+  Soup near = Moved(part, turn);
+  for (QORMathPoint& p : near.points)
+    for (const int axis : {0, 1, 2}) p[axis] = std::ldexp(std::round(std::ldexp(p[axis], 20)), -20);
+  const QORMathTransformation way(QORMathVector(1 << 20, -(1 << 21), 0));  // rounds no point
+  EXPECT_EQ(Offset(Moved(near, way), 0.5, false).triangles.size(), Offset(near, 0.5, false).triangles.size());
+}
+
+TEST(FPOffset, TellsWhenASolidLacksATriangleOrHasOneTurnedOver) {
+  const Options options = MakeOptions(0.5, false);
+  for (const bool isMissing : {true, false})
+    for (Soup solid : {Sphere({}, 2, 4), Box({0, 0, 0}, {2, 2, 2}), Box({0, 0, 0}, {4, 4, 1})}) {
+      if (isMissing)
+        solid.triangles.erase(solid.triangles.begin());
+      else
+        std::swap(solid.triangles[0][0], solid.triangles[0][1]);
+      EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(solid).get()}), S_FALSE);
+    }
   Soup tray = Box({0, 0, 0}, {2, 2, 2});
   std::erase_if(tray.triangles, [&](const auto& t) {
     return tray.points[t[0]].z + tray.points[t[1]].z + tray.points[t[2]].z == 6;

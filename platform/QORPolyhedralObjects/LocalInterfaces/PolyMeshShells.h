@@ -16,9 +16,10 @@ class MeshShells {
     bool isClosed = true;  ///< on each of its sides as many triangles run one way as the other
     double volume = 0;     ///< below 0 if it is closed and its triangles look inwards
     double area = 0;
-    double lids = 0;  ///< the areas that its borders span
+    double lids = 0;  ///< the areas that its borders span, but for single missing triangles
     int largest = 0;  ///< its largest triangle
-    /// Returns true if it looks like a solid that lacks triangles, rather than like a sheet.
+    /// Returns true if it looks like a solid that lacks triangles, or has some turned over, rather than like
+    /// a sheet.
     bool IsNearlyClosed() const;
   };
 

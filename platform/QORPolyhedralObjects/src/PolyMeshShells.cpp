@@ -109,8 +109,7 @@ std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
 }  // namespace
 
 bool MeshShells::Shell::IsNearlyClosed() const {
-  constexpr double MostLids =
-      0.1;  // of the area; an open box lacks a fifth, one triangle of a box is a twelfth
+  constexpr double MostLids = 0.1;  // of the area; an open box lacks a fifth
   return !isClosed && lids < MostLids * area;
 }
 
@@ -150,14 +149,27 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
     _shells[shell].isClosed = false;
     borders.Unite(bar.low, bar.high);
   });
-  std::map<std::pair<int, int>, QORMathVector> lids;  // by shell and border: twice the area
+  struct Lid {
+    QORMathVector twiceArea;
+    int nbBars = 0;
+  };
+  std::map<std::pair<int, int>, Lid> lids;  // by shell and border
   ForEachOpenBar(sides, _shellOf, [&](const Side& bar, int shell, int sum) {
+    if (sum % 2 == 0) return;  // A triangle is turned over there, which is no hole.
     QORMathPoint a, b;
     ThrowIfFailed(mesh.GetVertexPosition(bar.low, a));
     ThrowIfFailed(mesh.GetVertexPosition(bar.high, b));
-    lids[{shell, borders.Find(bar.low)}] += sum * ((a - origin) ^ (b - origin));
+    Lid& lid = lids[{shell, borders.Find(bar.low)}];
+    lid.twiceArea += sum * ((a - origin) ^ (b - origin));
+    ++lid.nbBars;
   });
-  for (const auto& [border, area] : lids) _shells[border.first].lids += area.Norm() / 2;
+  for (const auto& [border, lid] : lids) {
+    Shell& shell = _shells[border.first];
+    const double area = lid.twiceArea.Norm() / 2;
+    // A sheet that ends at three sides is itself nearly a triangle. Otherwise one is missing there.
+    const bool isMissingTriangle = lid.nbBars == 3 && area < shell.area / 2;
+    if (!isMissingTriangle) shell.lids += area;
+  }
 }
 
 bool MeshShells::MayMeet() const {
