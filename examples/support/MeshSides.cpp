@@ -232,6 +232,10 @@ bool IsClosed(const Mesh& mesh) {
 
 std::vector<Mesh> SplitIntoParts(Mesh mesh) {
   if (!IsClosed(mesh)) JoinEqualPoints(mesh);
+  return SplitByPoints(mesh);
+}
+
+std::vector<Mesh> SplitByPoints(const Mesh& mesh) {
   const Poly::DisjointSets sets = GetConnectedPoints(mesh);
   std::vector<Mesh> parts;
   std::vector<int> partOf(mesh.points.size(), -1), numbers(mesh.points.size(), -1);

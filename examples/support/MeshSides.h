@@ -14,8 +14,11 @@ std::vector<std::pair<int, int>> GetFreeSides(const Mesh& mesh);
 std::size_t CountFreeSides(const Mesh& mesh);
 /// Returns true if as many sides of triangles run from each point to another as back.
 bool IsClosed(const Mesh& mesh);
-/// Returns the parts of a mesh that hang together by points.
+/// Returns the parts of a mesh that hang together by points. Points at the same position are one, unless the
+/// mesh is closed without that.
 std::vector<Mesh> SplitIntoParts(Mesh mesh);
+/// The same, but points at the same position stay apart, as those of solids that touch.
+std::vector<Mesh> SplitByPoints(const Mesh& mesh);
 /// Returns true if the mesh is closed but for small faults, such as a missing or a doubled triangle: its
 /// borders enclose no more than a tenth of its area.
 bool IsNearlyClosed(Mesh mesh);

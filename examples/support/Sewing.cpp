@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -110,11 +111,23 @@ std::vector<double> GetGaps(const Mesh& mesh, const Sides& sides, double limit) 
   return gaps;
 }
 
-}  // namespace
+/// Returns true if each of the sides, which are sorted, comes twice: triangles are turned over there, and no
+/// gap is open.
+bool AreOnlyTurned(const Sides& sides) {
+  for (std::size_t i = 0; i < sides.size(); i += 2)
+    if (i + 1 == sides.size() || sides[i] != sides[i + 1]) return false;
+  return true;
+}
+
+/// Where the sides of a border are shorter than the tolerance, it may shrink to a point and take much along.
+bool LosesArea(const Mesh& sewn, const Mesh& mesh) {
+  constexpr double LeastArea = 0.95;
+  return GetArea(sewn) < LeastArea * GetArea(mesh);
+}
 
 /// Within a piece, a thin triangle at the border looks like a crack. So the safer steps go first, and leave
 /// as little border as they can to the later ones.
-Mesh Sew(const Mesh& mesh, double tolerance) {
+Mesh SewTogether(const Mesh& mesh, double tolerance) {
   Mesh sewn = GetMesh(*Join(mesh, tolerance));
   if (tolerance == 0) return sewn;
   for (const double share : {RoundingShare, 1.0})
@@ -124,18 +137,49 @@ Mesh Sew(const Mesh& mesh, double tolerance) {
   return !collapsed.triangles.empty() && IsClosed(collapsed) ? collapsed : sewn;
 }
 
+/// Returns nothing unless the part closes by itself.
+std::optional<Mesh> Close(const Mesh& part, double tolerance) try {
+  if (IsClosed(part)) return part;
+  if (CountFreeSides(part) >= part.triangles.size()) return {};  // mostly border
+  Mesh sewn = SewTogether(part, tolerance);
+  if (!IsClosed(sewn) || LosesArea(sewn, part) || IsThin(sewn, tolerance)) return {};
+  return sewn;
+} catch (const std::runtime_error&) {
+  return {};  // The tolerance is too large for its triangles.
+}
+
+void Append(Mesh& mesh, const Mesh& other) {
+  const int first = static_cast<int>(mesh.points.size());
+  mesh.points.insert(mesh.points.end(), other.points.begin(), other.points.end());
+  for (const auto& [a, b, c] : other.triangles) mesh.triangles.push_back({first + a, first + b, first + c});
+}
+
+}  // namespace
+
+Mesh Sew(const Mesh& mesh, double tolerance) {
+  if (CountFreeSides(mesh) >= mesh.triangles.size()) return SewTogether(mesh, tolerance);
+  // Solids that touch have borders at the same places, which would get mixed up. So each is closed by itself
+  // if the file keeps them apart.
+  const std::vector<Mesh> parts = SplitByPoints(mesh);
+  if (parts.size() == 1) return SewTogether(mesh, tolerance);
+  Mesh closed, open;
+  for (const Mesh& part : parts) {
+    const std::optional<Mesh> sewn = Close(part, tolerance);
+    Append(sewn ? closed : open, sewn ? *sewn : part);
+  }
+  if (!open.triangles.empty()) Append(closed, SewTogether(open, tolerance));
+  return closed;
+}
+
 Mesh SewGaps(const Mesh& mesh, double tolerance, double* needed) {
   if (needed) *needed = 0;
   const Sides given = GetFreeSides(mesh);
-  if (given.empty()) return mesh;
+  if (AreOnlyTurned(given)) return mesh;
   Mesh best = mesh;
   std::size_t nbFree = given.size();
   // Sewing moves borders a little, and so reaches farther than its tolerance.
   constexpr double Reach = 1.5;
   const std::vector<double> gaps = GetGaps(mesh, given, Reach * tolerance);
-  // Where the sides of a border are shorter than the tolerance, it may shrink to a point and take much along.
-  constexpr double LeastArea = 0.95;
-  const double area = GetArea(mesh);
   for (const double share : {1.0 / 64, 1.0 / 16, 1.0 / 4, 1.0}) {
     const auto nbNear = std::upper_bound(gaps.begin(), gaps.end(), Reach * share * tolerance) - gaps.begin();
     if (given.size() - nbNear > nbFree / 2) continue;  // Too many sides have nothing to be sewn to.
@@ -150,7 +194,7 @@ Mesh SewGaps(const Mesh& mesh, double tolerance, double* needed) {
       }
       // Gaps vanish with nearly all of their sides. A few that go are mostly corners of holes.
       const std::size_t nbLeft = CountFreeSides(sewn);
-      if (nbLeft > nbBefore / 2 || nbLeft >= nbFree || GetArea(sewn) < LeastArea * area ||
+      if (nbLeft > nbBefore / 2 || nbLeft >= nbFree || LosesArea(sewn, mesh) ||
           (nbLeft == 0 && IsThin(sewn, share * tolerance)))
         continue;
       best = std::move(sewn);

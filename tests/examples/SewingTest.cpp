@@ -95,4 +95,27 @@ TEST(SewGaps, LeavesWiderGapsAsTheyAre) {
   EXPECT_EQ(CountFreeSides(sewn), 12u);
 }
 
+/// Two square tubes, one inside the other.
+TEST(Sew, KeepsSolidsThatTouchApartWhereATriangleIsTurnedOver) {
+  Mesh tubes;
+  for (const double inside : {1.0, 2.0}) {
+    const int first = static_cast<int>(tubes.points.size());
+    for (const auto& [x, y] : {std::array{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
+      for (const auto& [radius, z] : {std::array{inside, 0.0}, {inside + 1, 0}, {inside + 1, 3}, {inside, 3}})
+        tubes.points.push_back({x * radius, y * radius, z});
+    for (int side = 0; side < 4; ++side)
+      for (int k = 0; k < 4; ++k) {
+        const int a = first + 4 * side + k, b = first + 4 * side + (k + 1) % 4;
+        const int next = first + 4 * ((side + 1) % 4), c = next + k, d = next + (k + 1) % 4;
+        tubes.triangles.push_back({a, c, d});
+        tubes.triangles.push_back({a, d, b});
+      }
+  }
+  ASSERT_NEAR(GetVolume(tubes), 48, 1e-12);
+  std::swap(tubes.triangles[2][0], tubes.triangles[2][1]);
+  const Mesh sewn = Sew(tubes, 0.001);
+  EXPECT_TRUE(IsClosed(sewn));
+  EXPECT_NEAR(std::abs(GetVolume(sewn)), 48, 1e-12);
+}
+
 }  // namespace
