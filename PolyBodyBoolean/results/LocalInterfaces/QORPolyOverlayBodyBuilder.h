@@ -61,8 +61,9 @@ class QORPolyOverlayBodyBuilder {
   void SetUseVertexAndEdgeBuilder(bool on) { _useVertexAndEdgeBuilder = on; }
   /// Whether an edge ends at every vertex of every operand that it meets, not only at those of the first.
   void SetStrictContinuation(bool on) { _strictContinuation = on; }
-  /// Whether `EndBody` fails when the result is open although all operands are closed.
-  void SetRefusesNewGaps(bool on) { _refusesNewGaps = on; }
+  /// Whether `EndBody` fails when the result is open although all operands are closed. If it also removes
+  /// fins, it fails as well when contacts have made the result cross itself.
+  void SetRefusesNewFaults(bool on) { _refusesNewFaults = on; }
   /// Whether triangles that lie back to back are left out. The faces are then made by `EndBody`.
   void SetRemovesFins(bool on) { _removesFins = on; }
 
@@ -136,7 +137,7 @@ class QORPolyOverlayBodyBuilder {
   bool _removeSmallCells;
   bool _useVertexAndEdgeBuilder;
   bool _strictContinuation = false;
-  bool _refusesNewGaps = false;
+  bool _refusesNewFaults = false;
   bool _removesFins = false;
   std::vector<FaceToAdd> _waitingFaces;  ///< while fins may still go
 };

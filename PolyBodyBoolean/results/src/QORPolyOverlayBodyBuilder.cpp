@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <exception>
 
+#include "JoinedMesh.h"
 #include "PolyLargeArray.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayFaceGrouping.h"
 #include "PolyOverlayFins.h"
+#include "PolyOverlayNewCrossings.h"
 #include "PolyOverlayOperandCellsBuilder.h"
 #include "PolyOverlayResultFaceBuilder.h"
 #include "PolyOverlayResultServices.h"
@@ -17,7 +19,6 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayUselessContacts.h"
 #include "PolyOverlayVertexAndEdgeBuilder.h"
-#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
@@ -159,6 +160,7 @@ HRESULT QORPolyOverlayBodyBuilder::AddFaceFromMesh(QORPolyOverlayFace* face, int
 
 HRESULT QORPolyOverlayBodyBuilder::MakeWaitingFaces() {
   HRESULT code = RemoveFins(_assembly.overlay, _waitingFaces);
+  if (SUCCEEDED(code) && _refusesNewFaults && HasNewCrossing(_assembly.overlay, _waitingFaces)) code = E_FAIL;
   for (FaceToAdd& waiting : std::exchange(_waitingFaces, {})) {
     if (FAILED(code)) break;
     if (waiting.orientation != 0)
@@ -196,7 +198,7 @@ HRESULT QORPolyOverlayBodyBuilder::EndBody(QORPolyBody*& result) {
     _assembly.observer->Ends(S_OK);
   }
   code = _assembly.body ? PostProcess() : S_OK;
-  if (SUCCEEDED(code) && _refusesNewGaps && HasNewGap()) code = E_FAIL;
+  if (SUCCEEDED(code) && _refusesNewFaults && HasNewGap()) code = E_FAIL;
   return Finish(code, result);
 }
 
@@ -274,8 +276,10 @@ void QORPolyOverlayBodyBuilder::UpdateDimensions() {
 }
 
 bool QORPolyOverlayBodyBuilder::HasNewGap() const {
+  // A triangle that looks the other way than its neighbours leaves a gap, too, although they hang together.
   const auto isClosed = [](const QORPolyBody& body) {
-    return QORPolyBodyIsClosed::IsBodyClosed(body) == S_OK;
+    Poly::Bodies::JoinedMesh joined;
+    return SUCCEEDED(joined.Build(body)) && joined.IsBalanced();
   };
   const auto& operands = _assembly.overlay.GetOperands();
   return _assembly.body && !isClosed(*_assembly.body) &&

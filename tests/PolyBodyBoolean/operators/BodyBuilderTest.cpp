@@ -147,20 +147,27 @@ TEST_F(ShiftedCubes, ACutOperandIsRebuiltWithItsOwnCells) {
             (std::array{6, 12, 8}));
 }
 
+/// The last face is missing or turned over, or all is well.
 TEST_F(ShiftedCubes, AGapThatNoOperandHasCanBeRefused) {
   QORSetOfInt operands;
   operands.Insert(1);
-  for (const bool isRefused : {false, true}) {
-    QORPolyOverlayBodyBuilder builder(std::as_const(*overlay), nullptr, nullptr, false, nullptr);
-    builder.SetRefusesNewGaps(isRefused);
-    ASSERT_EQ(builder.BeginBody(operands, solid, true, true, false), S_OK);
-    for (int i = 0; i < 5; ++i)
-      ASSERT_EQ(builder.AddFaceFromMesh(overlay->GetOperand(1)->faces[i], 1, false), S_OK);
-    QORPolyBody* made = nullptr;
-    EXPECT_EQ(builder.EndBody(made), isRefused ? E_FAIL : S_OK);
-    const BodyPtr result = BodyPtr::Attach(made);
-    EXPECT_EQ(static_cast<bool>(result), !isRefused);
-  }
+  for (const int lastFace : {0, -1, 1})
+    for (const bool isRefused : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "last face " << lastFace);
+      QORPolyOverlayBodyBuilder builder(std::as_const(*overlay), nullptr, nullptr, false, nullptr);
+      builder.SetRefusesNewFaults(isRefused);
+      ASSERT_EQ(builder.BeginBody(operands, solid, true, true, false), S_OK);
+      const auto& faces = overlay->GetOperand(1)->faces;
+      for (int i = 0; i < 5; ++i) ASSERT_EQ(builder.AddFaceFromMesh(faces[i], 1, false), S_OK);
+      if (lastFace != 0) {
+        ASSERT_EQ(builder.AddFaceFromMesh(faces[5], lastFace, false), S_OK);
+      }
+      QORPolyBody* made = nullptr;
+      const bool fails = isRefused && lastFace != 1;
+      EXPECT_EQ(builder.EndBody(made), fails ? E_FAIL : S_OK);
+      const BodyPtr result = BodyPtr::Attach(made);
+      EXPECT_EQ(static_cast<bool>(result), !fails);
+    }
 }
 
 TEST_F(ShiftedCubes, PatchesAreWalkedFromTheirSeeds) {

@@ -164,6 +164,27 @@ TEST(TolerantDriver, ASpikeBesideACornerLeavesNoFins) {
   }
 }
 
+/// Where their edges meet, corners move by up to the tolerance, so that the triangles beside them may fold.
+TEST(TolerantDriver, APrismAndItsMovedCopyLeaveNothingThatCrossesItself) {
+  constexpr double Wide = 50 * Tolerance;
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(Wide);
+  const Soup prism = Prism(RegularPolygon(12, 1), 0, 1);
+  Random random(1);
+  for (int run = 0; run < 30; ++run) {
+    const Soup copy =
+        Shifted(prism, {Uniform(random, 0, 1), Uniform(random, 0, 1), Uniform(random, -2 * Wide, 2 * Wide)});
+    const BodyPtr a = MakeSolid(prism), b = MakeSolid(copy);
+    for (const Operation operation : AllOperations) {
+      SCOPED_TRACE(testing::Message() << "run " << run << ", operation " << operation);
+      const BodyPtr result = BooleanRun(Road::Operator, *a, *b, options)(operation);
+      unsigned char crosses = 0;
+      EXPECT_EQ(QORPolyBodySelfIntersector(*result).Check(crosses), S_OK);
+      EXPECT_FALSE(crosses);
+    }
+  }
+}
+
 TEST(TolerantDriver, ShellsThatShareAFaceAreDecidedAboutOneByOne) {
   using Cells = std::set<LatticePoint>;
   const struct {

@@ -171,7 +171,7 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
   // contradict each other about their sides.
   for (const auto add : {AddOperands, AddPartsByPlace}) {
     QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
-    builder.SetRefusesNewGaps(cutter == NoCutter);
+    builder.SetRefusesNewFaults(cutter == NoCutter);
     builder.SetRemovesFins(cutter == NoCutter);
     if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
     code = add(overlay, builder, _type, cutter);
