@@ -36,6 +36,7 @@ struct HealingFindings {
   bool isSound = false;    ///< the surface is closed, and only rounding makes it cross itself
   bool hasGaps = true;     ///< the search for gaps to bridge has found some, or there was none
   bool hasCracks = false;  ///< before that search, some borders ran along each other
+  bool isTangled = false;  ///< already the first cut was given up, since so much crosses
   double looseArea = 0;    ///< of the sheets that are missing in the result, without fins
   unsigned error = 0;      ///< what a QORPolyBodyOverlayDiagnosis is told after a failure
 };

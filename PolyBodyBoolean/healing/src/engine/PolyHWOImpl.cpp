@@ -155,8 +155,8 @@ Impl::RunPtr Impl::CloseCracks(RunPtr bridged) {
   if (hasFailed) bridged.reset();
   RunPtr closed = Attempt(MakeAttempt(_options, /*closesCracks=*/true));
   // Patches that were torn off and overlap may cross so flatly that the rounding of each cut makes new
-  // contacts. The exact cut comes to an end there.
-  if (closed->GetCode() == E_FAIL && hasFailed) {
+  // contacts. The exact cut comes to an end there. If it was not rounding, that cut would be as large.
+  if (closed->GetCode() == E_FAIL && hasFailed && !closed->GetFindings().isTangled) {
     closed.reset();
     closed = Attempt(
         MakeAttempt(InMode(_options, Options::ContactExactConformity, _options.GetOverlayingTolerance()),
