@@ -31,8 +31,9 @@ class MeshShells {
   /// on a bar, as where solids share corners.
   bool MayMeet() const;
   const Shell& Get(int triangle) const { return _shells[_shellOf[triangle]]; }
-  /// Tells for each triangle whether it has to be turned over. A closed shell that is inside out is turned
-  /// with all that lies in it, so that its cavities stay cavities.
+  /// Tells for each triangle whether it has to be turned over. A closed shell that looks inwards bounds a
+  /// cavity if there is material around it. Otherwise it is inside out, and is turned with all that lies in
+  /// it, so that its cavities stay cavities.
   std::vector<char> FindTurned() const;
 
  private:

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
+#include <numeric>
 #include <tuple>
 
 #include "PolyDisjointSets.h"
@@ -106,6 +108,52 @@ std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
   return pieces.FindAll();
 }
 
+/// Tells which shells of a mesh lie around another one.
+class Surroundings {
+ public:
+  Surroundings(const QORPolyMeshImpl& mesh, const std::vector<int>& shellOf)
+      : _mesh(mesh), _shellOf(shellOf) {}
+
+  void Add(int triangle) {
+    _depths.Add(GetCorners(triangle), 1);
+    _triangles.push_back(triangle);
+  }
+  void Build() { _depths.Build(CallingThread); }
+
+  /// Returns for each shell how often it encloses the one that has this triangle, which may have 0, too.
+  std::map<int, int> Find(int triangle, bool looksInwards) const {
+    const auto [a, b, c] = GetCorners(triangle);
+    const QORMathVector normal = (b - a) ^ (c - a);
+    std::vector<LineDepths<int>::Crossing> met;
+    _depths.GetCrossings(a + ((b - a) + (c - a)) / 3, looksInwards ? normal : -normal, met);
+    // Shells may touch, or reach a little out of each other. So the place is not on the shell, but halfway
+    // from there to its other side.
+    const auto other = std::ranges::find_if(met, [&](const auto& crossing) {
+      return crossing.height > 0 && _depths.IsClear(crossing) && GetShell(crossing) == _shellOf[triangle];
+    });
+    const double place = other == met.end() ? 0 : other->height / 2;
+    std::map<int, int> counts;
+    for (const auto& crossing : met)
+      if (crossing.height > place) counts[GetShell(crossing)] += crossing.change;
+    return counts;
+  }
+
+ private:
+  std::array<QORMathPoint, 3> GetCorners(int triangle) const {
+    std::array<QORMathPoint, 3> p;
+    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+    return p;
+  }
+  int GetShell(const LineDepths<int>::Crossing& crossing) const {
+    return _shellOf[_triangles[crossing.triangle]];
+  }
+
+  const QORPolyMeshImpl& _mesh;
+  const std::vector<int>& _shellOf;
+  LineDepths<int> _depths;
+  std::vector<int> _triangles;  ///< in the order of `_depths`
+};
+
 }  // namespace
 
 bool MeshShells::Shell::IsNearlyClosed() const {
@@ -186,43 +234,30 @@ std::vector<char> MeshShells::FindTurned() const {
   std::vector<char> isTurned(_shellOf.size());
   if (std::none_of(_shells.begin(), _shells.end(), [this](auto& shell) { return IsInsideOut(shell); }))
     return isTurned;
-  const bool isAlone = std::ranges::count_if(_shells, &Shell::isClosed) == 1;
-  LineDepths<int> depths;
-  std::vector<int> triangles;
-  for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
-    if (isAlone || !Get(triangle).isClosed) continue;
-    std::array<QORMathPoint, 3> p;
-    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
-    depths.Add(p, 1);
-    triangles.push_back(triangle);
-  }
-  depths.Build(CallingThread);
+  // The shells around another one are larger, so these come first.
+  std::vector<int> closed;
+  for (int shell = 0; shell < std::ssize(_shells); ++shell)
+    if (_shells[shell].isClosed) closed.push_back(shell);
+  const auto getSize = [this](int shell) { return std::abs(_shells[shell].volume); };
+  std::ranges::stable_sort(closed, std::greater(), getSize);
+
+  Surroundings surroundings(_mesh, _shellOf);
+  for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle)
+    if (closed.size() > 1 && Get(triangle).isClosed) surroundings.Add(triangle);
+  surroundings.Build();
 
   std::vector<char> isShellTurned(_shells.size());
-  std::vector<LineDepths<int>::Crossing> met;
-  std::map<int, int> enclosures;  // how often each shell encloses the place
-  for (int i = 0; i < std::ssize(_shells); ++i) {
-    const Shell& shell = _shells[i];
-    if (!shell.isClosed) continue;
-    std::array<QORMathPoint, 3> p;
-    ThrowIfFailed(_mesh.GetTrianglePoints(shell.largest, p[0], p[1], p[2]));
-    const QORMathVector normal = (p[1] - p[0]) ^ (p[2] - p[0]);
-    // Shells may touch, or reach a little out of each other. So the place is not on the shell, but halfway
-    // from there to its other side.
-    const QORMathVector inwards = shell.volume < 0 ? normal : -normal;
-    depths.GetCrossings(p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3, inwards, met);
-    const auto other = std::ranges::find_if(met, [&](const auto& crossing) {
-      return crossing.height > 0 && depths.IsClear(crossing) && _shellOf[triangles[crossing.triangle]] == i;
-    });
-    const double place = other == met.end() ? 0 : other->height / 2;
-    enclosures.clear();
-    for (const auto& crossing : met)
-      if (crossing.height > place) enclosures[_shellOf[triangles[crossing.triangle]]] += crossing.change;
-    const Shell* outermost = &shell;
-    for (const auto& [number, count] : enclosures)
-      if (count != 0 && std::abs(_shells[number].volume) > std::abs(outermost->volume))
-        outermost = &_shells[number];
-    isShellTurned[i] = IsInsideOut(*outermost);
+  for (const int shell : closed) {
+    int material = 0;  // how often those around this one enclose it
+    int nearest = -1;
+    for (const auto& [around, count] : surroundings.Find(_shells[shell].largest, _shells[shell].volume < 0)) {
+      if (count == 0 || getSize(around) <= getSize(shell)) continue;
+      material += isShellTurned[around] ? -count : count;
+      if (nearest < 0 || getSize(around) < getSize(nearest)) nearest = around;
+    }
+    const bool turnsWithNearest = nearest >= 0 && isShellTurned[nearest];
+    const bool looksInwards = IsInsideOut(_shells[shell]) != turnsWithNearest;
+    isShellTurned[shell] = turnsWithNearest != (looksInwards && material <= 0);
   }
   for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle)
     isTurned[triangle] = isShellTurned[_shellOf[triangle]];

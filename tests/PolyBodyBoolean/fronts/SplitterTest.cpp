@@ -143,7 +143,7 @@ TEST(Splitter, SidesOfASolidMayLieOnTheSheet) {
   }
 }
 
-/// Only in part, or as a whole lump beside a sound one, which is none.
+/// Only in part, or as a whole lump beside a sound one.
 TEST(Splitter, ASolidMayBeTurnedInsideOut) {
   const test::Soup block = Box({0, 0, 0}, {4, 4, 4}), tool = test::Square(9, 1);
   test::Soup once = block, often = block;
@@ -153,14 +153,15 @@ TEST(Splitter, ASolidMayBeTurnedInsideOut) {
   const struct {
     test::Soup soup;
     bool hasVolumes;
-  } cases[] = {{once, false},
-               {once, true},
-               {often, false},
-               {often, true},
-               {test::Together({block, test::Reversed(Box({6, 0, 0}, {8, 2, 2}))}), true}};
+    double lump;  // half of it
+  } cases[] = {{once, false, 0},
+               {once, true, 0},
+               {often, false, 0},
+               {often, true, 0},
+               {test::Together({block, test::Reversed(Box({6, 0, 0}, {8, 2, 2}))}), true, 4}};
   for (const std::int16_t level : {WithCells, std::int16_t{INT16_MAX}})
-    for (const auto& [soup, hasVolumes] : cases)
-      for (const auto& [side, volume] : {std::pair(Splitter::eRHS, 48), {Splitter::eLHS, 16}}) {
+    for (const auto& [soup, hasVolumes, lump] : cases)
+      for (const auto& [side, volume] : {std::pair(Splitter::eRHS, 48 + lump), {Splitter::eLHS, 16 + lump}}) {
         const BodyPtr body = test::MakeBody(soup, std::vector<int>(soup.triangles.size()), hasVolumes);
         const BodyPtr sheet = test::MakeBody(tool);
         const Splitter::Options options = OptionsAt(level);

@@ -255,6 +255,23 @@ TEST(BodyBoolean, TurnsSolidsThatAreInsideOut) {
       }
 }
 
+TEST(BodyBoolean, TurnsEachShellThatIsInsideOut) {
+  const auto join = [](const Soup& inCavity, const Soup& beside, const Soup& touching) {
+    return Together(
+        {Box({0, 0, 0}, {10, 10, 10}), Reversed(Box({2, 2, 1}, {8, 8, 8})), inCavity, beside, touching});
+  };
+  const Soup inCavity = Box({4, 4, 2}, {6, 6, 7}), beside = Box({12, 0, 0}, {15, 3, 5}),
+             touching = Box({10, 10, 0}, {12, 12, 7}), tool = Box({-1, -1, -1}, {20, 20, 3.5});
+  const Soup sound = join(inCavity, beside, touching);
+  const Soup turned = join(Reversed(inCavity), Reversed(beside), Reversed(touching));
+  for (const BodyPtr& solid : {MakeBody(turned), MakeSolid(turned), MakeBody(Reversed(turned))})
+    for (const Operation operation : AllOperations) {
+      QORPolyBody* result = nullptr;
+      ASSERT_EQ(QORPolyBodyBoolean().Run(*solid, nullptr, *MakeBody(tool), nullptr, operation, result), S_OK);
+      EXPECT_TRUE(IsResultOf(*BodyPtr::Attach(result), operation, sound, tool));
+    }
+}
+
 TEST(BodyBoolean, TrimsASurface) {
   Random random(1);
   const BodyPtr sheet = MakeBody(Sheet(10, 10, 3, 3, 0, random), std::vector<int>(18, 0));

@@ -56,7 +56,7 @@ TEST(Clipping, EveryLumpIsJudgedByItself) {
       {"triangle without area", CubeWithFlatTriangle(), Box({-1, -1, 2}, {5, 7, 11}), 280},
       {"triangle without area that stays", CubeWithFlatTriangle(), Box({-1, -1, -1}, {11, 7, 11}), 700},
       {"a lump that is inside out", Together({Cube(0, 0, 0, 4), Reversed(Cube(6, 1, 1, 2))}),
-       Box({-1, -1, -1}, {7, 5, 5}), 64},
+       Box({-1, -1, -1}, {7, 5, 5}), 64 + 4},
   };
   for (const auto& each : cases)
     for (const bool oneMesh : {false, true})

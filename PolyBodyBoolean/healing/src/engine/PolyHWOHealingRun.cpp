@@ -1,7 +1,6 @@
 #include "PolyHWOHealingRun.h"
 
 #include <algorithm>
-#include <array>
 #include <sstream>
 #include <utility>
 #include <vector>
@@ -17,7 +16,6 @@
 #include "PolyHWORoundingErrors.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyHWOWindingNumbers.h"
-#include "PolyMeshShells.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayConformalPointOperator.h"
 #include "PolyOverlayCracks.h"
@@ -25,6 +23,7 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySheetTurns.h"
+#include "PolyOverlayShellTurning.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
@@ -43,32 +42,6 @@
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
-
-namespace {
-
-/// Gives the solids that look inwards the opposite jumps, each with its cavities.
-void TurnSolidsOutwards(const QORPolyBodyOverlay& overlay) {
-  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
-    std::vector<std::array<QORMathPoint, 3>> triangles;
-    std::vector<std::pair<QORPolyOverlayFace*, int>> places;
-    for (QORPolyOverlayFace* face : operand->faces)
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        const int jump = GetTriangleFirstWN(face, triangle, operand->index);
-        if (jump == 0) continue;
-        auto& [a, b, c] = triangles.emplace_back();
-        ThrowIfFailed(face->mesh->GetTrianglePoints(triangle, a, b, c));
-        if (jump < 0) std::swap(b, c);
-        places.emplace_back(face, triangle);
-      }
-    const std::vector<char> isTurned = FindTurnedTriangles(triangles);
-    for (std::size_t i = 0; i < places.size(); ++i)
-      if (const auto& [face, triangle] = places[i]; isTurned[i])
-        SetTriangleFirstWN(face, triangle, -GetTriangleFirstWN(face, triangle, operand->index),
-                           operand->index);
-  }
-}
-
-}  // namespace
 
 HealingRun::HealingRun(const HealingAttempt& attempt, QORProgressCallback* progress,
                        std::shared_ptr<QORPolyOverlayDebug> debug)
@@ -115,10 +88,16 @@ HRESULT HealingRun::Start(std::span<const QORPolyBodyOperandInfo> operands) {
 
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/true);
   if (IsOpenMode() && !_options->IsOriented())
-    for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) face->jump[face->operand->index] = 0;
+    for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
+      face->jump[face->operand->index] = 0;
+      if (face->IsUntouched()) continue;
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        SetTriangleFirstWN(face, triangle, 0, face->operand->index);
+    }
   // No face of a body that needs healing can be trusted to be of one piece, or to turn one way.
   if (const HRESULT code = UseMultiplicityLayer(*_overlay); FAILED(code)) return _code = code;
-  if (!_options->IsOriented()) TurnSolidsOutwards(*_overlay);
+  if (!_options->IsOriented())
+    for (QORPolyOverlayOperand* operand : _overlay->GetOperands()) TurnShellsOutwards(*operand);
   if (IsBasic() && !_options->DoGriddedArithmetic())
     _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
   for (int operand = 0; operand < _overlay->GetNbOperands(); ++operand)

@@ -6,8 +6,8 @@
 
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayRelativeTransformation.h"
+#include "PolyOverlayShellTurning.h"
 #include "QORAssert.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathConstants.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
@@ -57,26 +57,6 @@ std::optional<int> GetMultiplicity(const QORPolyFace& face, bool volumesOnly) {
   if (uses.back().qualifier == Poly::BothSidesOrbit) return 0;
   if (uses.size() > 2 || (uses.size() == 2 && uses[0].volume == uses[1].volume)) return std::nullopt;
   return QORPolyFaceIteratorImpl::GetBodyUse(face).orientation;
-}
-
-/// Turns a solid that is inside out, so that it encloses the same space as if it were not. One that is flat
-/// but for rounding stays as it is.
-void TurnIfInsideOut(QORPolyOverlayOperand& solid) {
-  constexpr double Flat = 1e-9;
-  double volume = 0, area = 0;
-  std::optional<QORMathPoint> origin;  // one on the solid, since far from it rounding would decide
-  for (const QORPolyOverlayFace* const face : solid.faces)
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      QORMathPoint a, b, c;
-      if (FAILED(face->mesh->GetTrianglePoints(triangle, a, b, c))) continue;
-      if (!origin) origin = a;
-      const QORMathVector normal = (b - a) ^ (c - a);
-      volume += face->jump[solid.index] * ((a - *origin) * normal) / 6;
-      area += normal.Norm() / 2;
-    }
-  if (volume >= -Flat * std::pow(area, 1.5)) return;
-  solid.flags |= QORPolyOverlayOperand::InsideOut;
-  for (QORPolyOverlayFace* const face : solid.faces) face->jump[solid.index] = -face->jump[solid.index];
 }
 
 }  // namespace
@@ -132,7 +112,7 @@ void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly) {
               *face->GetPolyFace(), volumesOnly && operand->dimensions != QORPolyOverlayOperand::Solids))
         face->jump[operand->index] = *multiplicity;
   for (QORPolyOverlayOperand* const operand : overlay.GetOperands())
-    if (operand->dimensions == QORPolyOverlayOperand::Solids) TurnIfInsideOut(*operand);
+    if (operand->dimensions == QORPolyOverlayOperand::Solids) TurnShellsOutwards(*operand);
   // Each of many equal triangles would be cut along all others.
   for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
     for (QORPolyOverlayFace* const face : operand->faces) {
