@@ -201,7 +201,7 @@ std::vector<PortGate> RoutingGrid::Gates(const QORPoly2DOrthogonalRoutingPort& p
       cell[along] = front[along] = k;
       if (_corner.Has(cell[1], cell[0]) || _crowded.Has(cell[1], cell[0])) return false;
       if (!evenBlocked && _blocked.Has(front)) return false;
-      if (behavior == QORPoly2DRouting::Free) return At(along, k) <= to && At(along, k + 1) >= from;
+      if (behavior != QORPoly2DRouting::Fixed) return At(along, k) <= to && At(along, k + 1) >= from;
       return At(along, k) - _tolerance <= point && point <= At(along, k + 1) + _tolerance;
     };
     for (int k = range.first[along]; k <= range.last[along]; ++k) {

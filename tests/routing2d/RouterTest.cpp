@@ -308,6 +308,23 @@ TEST_F(Facing, CrowdedPortsKeepTheirOrder) {
   }
 }
 
+// Nor do they lose their room to boxes far away whose sides are nearly in line with their point.
+TEST_F(Facing, PreferredPortsAtOnePointAreMetApart) {
+  router.SetMinimalDistanceBetweenConnectors(4);
+  router.AddBox(3, QORMathBox2D({64, 30.01}, {68, 35}), {});
+  router.AddBox(4, QORMathBox2D({64, 25}, {68, 29.99}), {});
+  for (const unsigned id : {1, 2}) {
+    router.AddPort(id, 1, Routing::Left, Routing::Preferred, 0, 0, 0.5);
+    router.AddPort(id + 2, 2, id == 1 ? Routing::Top : Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
+    router.AddConnector(id, id, id + 2);
+  }
+  for (const auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    const std::vector<Points> lines = Polylines(router, 2);
+    EXPECT_GE(lines[0][0].y - lines[1][0].y, 4 - 1e-9);
+  }
+}
+
 // A way around a box runs beside it: at the distance that is asked for boxes, and after the straight stretch
 // of its port.
 TEST_F(Facing, LinesStayOffBoxes) {
