@@ -1,9 +1,11 @@
 #include "FPOffsetBlocOffset.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "FPOffsetDebug.h"
 #include "FPOffsetExtractor.h"
+#include "FPOffsetFlatTriangles.h"
 #include "FPOffsetTopoOptimizer.h"
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
@@ -193,6 +195,23 @@ void BlocOffset::Dump(const char* prefix) const {
     QORPolyStreamPolyBody(GetDumpPath(prefix) + "_0.poly", *_overlay->GetOperand(0)->editable);
 }
 
+void BlocOffset::RemoveFlatResult() {
+  constexpr double Noise = 1e-12;  // of the coordinates, as where the extractor closes gaps
+  QORPolyMeshImpl& mesh = *GetOffsetFace().mesh;
+  double reach = 0;
+  QORMathPoint p;
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+    ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
+    reach = std::max({reach, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  }
+  RemoveFlatTriangles(
+      mesh, [noise = Noise * reach](int) { return noise; },
+      [this](int part, int triangle) {
+        _blocks.labels.SetLabel(part, _blocks.labels.Get(triangle));
+        _blocks.triangleFiliation.Merge(part, triangle);
+      });
+}
+
 void BlocOffset::MoveBack() {
   if (_operand.shift == QORMathVector()) return;
   QORPolyMeshImpl& mesh = *GetOffsetFace().mesh;
@@ -209,10 +228,11 @@ zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
   Dump("BeforeExtractor_");
   Extractor extractor(*_overlay, GetOffsetFace(), _blocks.labels, GetOutside(), _probe.get());
   if (!extractor.Run()) return nullptr;
+  MoveBack();
+  RemoveFlatResult();
   Dump("BeforeTopoOptim_");
   TopoOptimizer optimizer(*GetOffsetFace().mesh, _blocks.labels, _blocks.triangleFiliation);
   optimizer.Run(_overlay->GetThreadMode());
-  MoveBack();
   return optimizer.BuildResultBody(_shrinksSolid ? -1 : 1);
 }
 

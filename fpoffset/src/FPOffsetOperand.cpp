@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <optional>
-#include <queue>
-#include <set>
 
+#include "FPOffsetFlatTriangles.h"
 #include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "PolyMeshShells.h"
@@ -16,7 +14,6 @@
 #include "QORMathTransformation.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
-#include "QORPolyComputeTriangleNormal.h"
 
 namespace Poly::FPOffset {
 
@@ -93,89 +90,6 @@ class Pieces {
   std::vector<Piece> _pieces;  ///< by lowest vertex
 };
 
-/// Takes *flat* triangles out of a mesh, and keeps their neighbours joined. A triangle is flat when it is no
-/// higher than the rounding of the coordinates, in the file that it comes from as well: its normal, if it has
-/// one, may point anywhere.
-class FlatTriangleRemover {
- public:
-  FlatTriangleRemover(QORPolyMeshImpl& mesh, QORPolyBodyToPolyMeshConverterMap& map, const Pieces& pieces)
-      : _mesh(mesh), _map(map), _pieces(pieces) {}
-
-  /// The longest go first. In another order, flat triangles on one line can cut each other for ever.
-  void Run() {
-    for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) Offer(triangle);
-    while (!_queue.empty()) {
-      const std::optional<Flat> flat = FindFlat(_queue.top().second);
-      _queue.pop();
-      if (!flat) continue;
-      if (flat->twin)
-        Merge(flat->middle, flat->twin);
-      else if (_cutBars.insert(std::minmax(flat->a, flat->b)).second || !flat->hasArea)
-        Cut(*flat);  // with an area only once, as the halves of a thin neighbour may cut the bar back in
-    }
-  }
-
- private:
-  struct Flat {
-    int a, b, middle;  ///< the ends of the longest side, and the third corner
-    int twin;          ///< the end that lies where the middle does, or 0
-    double length;
-    bool hasArea;
-  };
-
-  std::optional<Flat> FindFlat(int triangle) const {
-    Corners v;
-    QORMathPoint p[3];
-    if (FAILED(_mesh.GetTriangle(triangle, v.data()))) return {};
-    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
-    const double opposite[3] = {(p[1] - p[2]).Norm(), (p[2] - p[0]).Norm(), (p[0] - p[1]).Norm()};
-    const auto middle = std::max_element(opposite, opposite + 3) - opposite;
-    const auto a = (middle + 1) % 3, b = (middle + 2) % 3;
-    const double noise = _pieces.Get(v[0]).noise;
-    const bool hasArea = QORPolyComputeTriangleNormal(p[0], p[1], p[2]) != QORMathVector();
-    if (hasArea && ((p[middle] - p[a]) ^ (p[b] - p[a]).Normalized()).Norm() > noise) return {};
-    const int twin = opposite[b] <= noise ? v[a] : opposite[a] <= noise ? v[b] : 0;
-    return Flat{v[a], v[b], v[middle], twin, opposite[middle], hasArea};
-  }
-
-  void Offer(int triangle) {
-    if (const std::optional<Flat> flat = FindFlat(triangle)) _queue.emplace(flat->length, triangle);
-  }
-
-  void Merge(int vertex, int twin) {
-    ThrowIfFailed(_mesh.MergeVertices(twin, vertex));
-    QORRawCollint around;
-    ThrowIfFailed(_mesh.GetTriangleNeighborsOfVertex(twin, around));
-    for (const int triangle : around) Offer(triangle);
-  }
-
-  /// The corner in the middle cuts all triangles on the long side.
-  void Cut(const Flat& flat) {
-    QORRawCollint onSide;
-    ThrowIfFailed(_mesh.GetTriangleNeighborsOfBar(flat.a, flat.b, onSide));
-    for (const int whole : onSide) {
-      Corners corners;
-      ThrowIfFailed(_mesh.GetTriangle(whole, corners.data()));
-      ThrowIfFailed(_mesh.RemoveTriangle(whole));
-      if (std::find(corners.begin(), corners.end(), flat.middle) != corners.end()) continue;
-      for (const int end : {flat.a, flat.b}) {
-        Corners half = corners;
-        std::replace(half.begin(), half.end(), end, flat.middle);
-        int added;
-        ThrowIfFailed(_mesh.AddTriangle(half[0], half[1], half[2], added));
-        _map.SetTriangle(added, _map.GetTriangle(whole));
-        Offer(added);
-      }
-    }
-  }
-
-  QORPolyMeshImpl& _mesh;
-  QORPolyBodyToPolyMeshConverterMap& _map;
-  const Pieces& _pieces;
-  std::priority_queue<std::pair<double, int>> _queue;  ///< triangles by their lengths
-  std::set<std::pair<int, int>> _cutBars;
-};
-
 }  // namespace
 
 QORMathVector FindShift(const QORPolyBody& body, const QORMathTransformation* transformation) {
@@ -202,7 +116,9 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
       placement = transformation ? toOrigin * *transformation : toOrigin;
   ThrowIfFailed(converter.Run(body, *whole, &placement));
   const Pieces pieces(*whole, distance);
-  FlatTriangleRemover(*whole, wholeMap, pieces).Run();
+  RemoveFlatTriangles(
+      *whole, [&](int vertex) { return pieces.Get(vertex).noise; },
+      [&](int part, int triangle) { wholeMap.SetTriangle(part, wholeMap.GetTriangle(triangle)); });
 
   std::vector<int> vertices, triangles;
   mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::NewCompact(*whole, vertices, triangles));
