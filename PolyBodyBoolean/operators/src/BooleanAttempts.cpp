@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "QORPolyBodyOverlayDiagnosis.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace PolyOverlay {
 
@@ -39,6 +40,10 @@ bool NeedsAllVertices(const AttemptReport& last) {
 Options GetOptions(const Options& asked, Way way, double rounding) {
   Options options = asked;
   options.SetDisableIterativeOverlay(way == Way::InOneRun);
+  // At the levels that cut in one run there are no passes whose behaviour a caller could want back. So those
+  // that help out where one run is not enough work as at the latest level.
+  if (asked.DoTolerant() && !asked.DoIterativeConstruction() && way != Way::InOneRun)
+    options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   if (way == Way::WithinRounding) {
     // Faces that lie on each other but for rounding cross along many lines that mean nothing. On exact points
     // they would leave fins behind, which multiply in each later boolean.

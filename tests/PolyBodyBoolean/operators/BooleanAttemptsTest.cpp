@@ -75,6 +75,9 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       planned.push_back(attempt->way);
       EXPECT_EQ(attempt->options.DoIterativeConstruction(), attempt->way != Way::InOneRun);
       EXPECT_EQ(attempt->options.DoGriddedArithmetic(), request == Gridded);
+      // Passes that help out where the caller's level knows none are those of the latest level.
+      const bool helpsOut = request == InOneRun && attempt->way != Way::InOneRun;
+      EXPECT_EQ(attempt->options.GetSoftwareConfiguration() != nullptr, request == Decimated || helpsOut);
       // Without the caller's tolerance nothing says what is thin.
       EXPECT_NE(attempt->options.DoRegularization(), attempt->way == Way::WithinRounding);
       // What is lost once is spared from then on.
