@@ -18,7 +18,8 @@
 
 namespace {
 
-constexpr int Grain = 1 << 13;  // items, or groups, that are worth a task of their own
+constexpr int Grain = 1 << 13;   // items whose boxes are worth a task of their own
+constexpr int Splits = 1 << 10;  // items, or groups, that are worth one with all that is below them
 
 /// Twice the centre.
 float Center2(const QORPolyBoxf& box, int axis) { return box.low[axis] + box.high[axis]; }
@@ -112,7 +113,7 @@ class QORBVHTreeBuilding {
   QORBVHTreeBuilding(std::vector<QORBVHItem> items, int leafSize, Poly::ThreadMode mode)
       : _items(std::move(items)),
         _leafSize(std::max(leafSize, 1)),
-        _mode(_items.size() < Grain ? Poly::CallingThread : mode),
+        _mode(_items.size() < 4 * Splits ? Poly::CallingThread : mode),
         _tasks(_mode) {}
 
   QORBVHTree* Build() {
@@ -221,7 +222,7 @@ class QORBVHTreeBuilding {
   /// Does the work now, or lets another thread do it when it is worth that.
   template <class Work>
   void Share(std::size_t count, const Work& work) {
-    if (count < Grain)
+    if (count < Splits)
       work();
     else
       _tasks.Push(work);

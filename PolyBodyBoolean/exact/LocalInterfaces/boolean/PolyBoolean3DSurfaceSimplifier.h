@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -82,32 +83,71 @@ class SurfaceSimplifier {
   // ---- points ----
 
   void RemoveFlatPoints() {
-    std::vector<int> waiting = Select(_points.Size(), _mode, [&](int point) {
-      Ring ring;
-      return FindTarget(point, ring) >= 0;
-    });
-    WalkFrom(std::move(waiting), [&](int point, Ring& ring) {
-      const int target = FindTarget(point, ring);
-      if (target < 0) return false;
+    const auto find = [this](int point, Ring& ring) { return FindTarget(point, ring); };
+    std::vector<Move> waiting =
+        Gather<Move>(_points.Size(), GeometryGrain, _mode, [&](int point, std::vector<Move>& moves) {
+          Ring ring;
+          if (const int target = find(point, ring); target >= 0) moves.push_back({point, target});
+        });
+    WalkFrom(std::move(waiting), find, [this](int point, int target, const Ring& ring) {
       Collapse(point, target);
       for (int k = 0; k < ring.size; ++k) RemoveIfOpposed(ring[k].triangle);
-      return true;
     });
   }
 
-  /// Calls `remove(point, ring)` for these points. Where it answers true, the point has gone, and its former
-  /// neighbours, which are in the ring, have their turn once more.
-  template <class Remove>
-  void WalkFrom(std::vector<int> waiting, const Remove& remove) {
+  /// A point and where it may go: onto a neighbour, nowhere (-1), or nobody has asked yet.
+  struct Move {
+    static constexpr int Unknown = -2;
+    int point, target = Unknown;
+  };
+
+  /// Calls `remove(point, target, ring)` for the points for which `find(point, ring)` has a target, one after
+  /// the other. Then their former neighbours have their turn once more.
+  ///
+  /// Finding takes most of the time. So all threads look ahead for all points that are waiting, and what they
+  /// have found holds as long as nothing has changed at the point and its neighbours.
+  template <class Find, class Remove>
+  void WalkFrom(std::vector<Move> waiting, const Find& find, const Remove& remove) {
     std::vector<char> isWaiting(_points.Size());
-    for (int point : waiting) isWaiting[point] = true;
-    for (std::size_t i = 0; i < waiting.size(); ++i) {
-      isWaiting[waiting[i]] = false;
+    for (const Move& move : waiting) isWaiting[move.point] = true;
+    std::vector<int> changes(_points.Size());  // the round in which something has changed at a point
+    int round = 1;
+    for (std::size_t i = 0, end = 0; i < waiting.size(); ++i) {
+      if (i == end) {
+        end = waiting.size();
+        ++round;
+        if (_mode != CallingThread) LookAhead(std::span(waiting).subspan(i), find);  // alone it only costs
+      }
+      auto [point, target] = waiting[i];
+      isWaiting[point] = false;
       Ring ring;
-      if (!remove(waiting[i], ring)) continue;
-      for (int k = 0; k < ring.size; ++k)
-        if (!std::exchange(isWaiting[ring[k].end], true)) waiting.push_back(ring[k].end);
+      const auto isChanged = [&](int at) { return changes[at] == round; };
+      const auto isChangedAround = [&] {
+        return isChanged(point) || std::any_of(ring.spokes, ring.spokes + ring.size, [&](const Spoke& spoke) {
+                 return isChanged(spoke.end) || isChanged(spoke.nextEnd);
+               });
+      };
+      if (target != Move::Unknown && FindRing(point, ring)) SortRing(ring);
+      if (target == Move::Unknown || isChangedAround()) {
+        ring.size = 0;
+        target = find(point, ring);
+      }
+      if (target < 0) continue;
+      remove(point, target, ring);
+      changes[point] = round;
+      for (int k = 0; k < ring.size; ++k) {
+        changes[ring[k].end] = changes[ring[k].nextEnd] = round;
+        if (!std::exchange(isWaiting[ring[k].end], true)) waiting.push_back({ring[k].end});
+      }
     }
+  }
+
+  template <class Find>
+  void LookAhead(std::span<Move> waiting, const Find& find) const {
+    ForEachIndex(waiting.size(), GeometryGrain, _mode, [&](int i) {
+      Ring ring;
+      if (waiting[i].target == Move::Unknown) waiting[i].target = find(waiting[i].point, ring);
+    });
   }
 
   /// Returns false if the point stays in any case.
@@ -214,7 +254,8 @@ class SurfaceSimplifier {
     // A flip changes the directions by which the next one is judged, so without an end they could go in
     // rounds.
     constexpr int MostFlips = 8;  // for each thin triangle
-    std::vector<int> thin = Select(_triangles.size(), _mode, [&](int t) { return NeedsFlip(t); });
+    std::vector<int> thin =
+        Select(_triangles.size(), GeometryGrain, _mode, [&](int t) { return NeedsFlip(t); });
     bool isAny = false;
     for (std::size_t left = MostFlips * thin.size(); !thin.empty() && left > 0; --left) {
       const int t = thin.back();

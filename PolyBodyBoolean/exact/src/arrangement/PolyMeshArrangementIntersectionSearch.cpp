@@ -1,6 +1,7 @@
 #include "PolyMeshArrangementIntersectionSearch.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cfloat>
 #include <cmath>
 
@@ -123,21 +124,25 @@ bool IntersectionSearch::DoAxesPruneBadly() const {
   // A leaf of an even mesh meets about a dozen leaves. Some leaves tell for all.
   constexpr int NbSamples = 128, Many = 60;
   const QORBVHTree& tree = _tree.GetRoot()->GetTree();
-  const int step = std::max(1, tree.GetNbNodes() / NbSamples);
-  int nbAsked = 0, nbMet = 0;
-  std::vector<const QORBVHNodeConst*> left;
-  for (int i = 0; i < tree.GetNbNodes(); i += step) {
-    const QORBVHNodeConst* leaf = &tree.GetNode(i);
-    while (!leaf->IsLeaf()) leaf = leaf->GetChild(1);
-    ++nbAsked;
-    for (left.assign(1, tree.GetRoot()); !left.empty();) {
-      const QORBVHNodeConst& node = *left.back();
-      left.pop_back();
-      if (!Meet(node.GetBox(), leaf->GetBox())) continue;
-      nbMet += node.IsLeaf();
-      for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+  const int step = std::max(1, tree.GetNbNodes() / NbSamples), nbAsked = (tree.GetNbNodes() - 1) / step + 1;
+  std::atomic<int> nbMet = 0;
+  const auto ask = [&](std::size_t begin, std::size_t end, unsigned) {
+    int met = 0;
+    std::vector<const QORBVHNodeConst*> left;
+    for (std::size_t i = begin; i < end; ++i) {
+      const QORBVHNodeConst* leaf = &tree.GetNode(static_cast<int>(i) * step);
+      while (!leaf->IsLeaf()) leaf = leaf->GetChild(1);
+      for (left.assign(1, tree.GetRoot()); !left.empty();) {
+        const QORBVHNodeConst& node = *left.back();
+        left.pop_back();
+        if (!Meet(node.GetBox(), leaf->GetBox())) continue;
+        met += node.IsLeaf();
+        for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+      }
     }
-  }
+    nbMet += met;
+  };
+  ForEachRange(nbAsked, NbSamples / 8, ask, _mode);
   return nbMet > Many * nbAsked;
 }
 

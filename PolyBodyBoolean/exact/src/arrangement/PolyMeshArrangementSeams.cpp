@@ -23,13 +23,13 @@ bool AreOneFace(const MeshAccess& mesh, int t, int k, int u, int l) {
 }  // namespace
 
 Seams::Seams(const MeshAccess& mesh, const ContactGraph& contacts, ThreadMode mode) {
-  const std::vector<int> overlapped = Select(mesh.Size(), mode, [&](int t) {
+  const std::vector<int> overlapped = Select(mesh.Size(), GeometryGrain, mode, [&](int t) {
     return std::ranges::any_of(contacts.GetContacts(t),
                                [&](int number) { return contacts[number].IsOverlap(); });
   });
   if (overlapped.empty()) return;
   FindSeams(mesh, contacts, overlapped, mode);
-  _knots = Gather<Knot>(overlapped.size(), mode, [&](int i, std::vector<Knot>& knots) {
+  _knots = Gather<Knot>(overlapped.size(), GeometryGrain, mode, [&](int i, std::vector<Knot>& knots) {
     for (int k = 0; k < 3; ++k)
       if (IsSeam(overlapped[i], k)) FindKnots(mesh, contacts, overlapped[i], k, knots);
   });
@@ -46,7 +46,7 @@ void Seams::FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, cons
 
   DisjointSets faces(static_cast<int>(triangles.size()));
   std::vector<char> isInFace(lines.size());
-  ForEachIndex(lines.size(), mode, [&](int line) {
+  ForEachIndex(lines.size(), GeometryGrain, mode, [&](int line) {
     const std::span<const int> edges = onLine[line];
     if (edges.size() != 2 ||
         !AreOneFace(mesh, triangles[edges[0] / 3], edges[0] % 3, triangles[edges[1] / 3], edges[1] % 3))
@@ -61,7 +61,7 @@ void Seams::FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, cons
   FindExceptions(contacts, triangles, mode);
 
   _isSeam.resize(3 * mesh.corners.size());
-  ForEachIndex(lines.size(), mode, [&](int line) {
+  ForEachIndex(lines.size(), GeometryGrain, mode, [&](int line) {
     if (!isInFace[line]) return;
     const std::span<const int> edges = onLine[line];
     const int t = triangles[edges[0] / 3], k = edges[0] % 3, u = triangles[edges[1] / 3], l = edges[1] % 3;

@@ -29,7 +29,7 @@ std::vector<char> FindSimpleFans(const MeshAccess& mesh, ThreadMode mode, const 
       isSimple[point] = fan.GoesAroundOnce(mesh.points, mesh.points[point]);
     }
   };
-  ForEachRange(isSimple.size(), 1024, examine, mode);
+  ForEachRange(isSimple.size(), GeometryGrain, examine, mode);
   return isSimple;
 }
 

@@ -1,7 +1,10 @@
 #include "PolyBoolean3DChangedSurface.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
+#include "PolyIndexLoops.h"
 #include "PolyMeshArrangementContact.h"
 #include "PolyMeshArrangementIntersectionSearch.h"
 #include "QORPolyMathGeoDistanceUtil.h"
@@ -12,22 +15,28 @@ using MeshArrangement::MeshAccess;
 
 ChangedSurface::ChangedSurface(const Boundary& boundary, const std::vector<int>& changed, ThreadMode mode)
     : _mode(mode) {
-  std::vector<char> origins(boundary.triangles.size(), MeshAccess::FirstMesh);
-  for (int triangle : changed) origins[triangle] |= MeshAccess::Unproven;
-  _mesh.points = boundary.points;
-  for (int t = 0; t < static_cast<int>(origins.size()); ++t) {
-    if (boundary.triangles[t].IsGone()) continue;
-    _mesh.corners.push_back(boundary.triangles[t].corners);
-    const int last = _mesh.Size() - 1;
-    if (_mesh.GetTurn(last, {0, 1}) == 0 && _mesh.GetTurn(last, {0, 2}) == 0 &&
-        _mesh.GetTurn(last, {1, 2}) == 0) {
-      _mesh.corners.pop_back();
-      if (origins[t] & MeshAccess::Unproven) _flat.push_back(t);
-      continue;
-    }
-    _mesh.origins.push_back(origins[t]);
-    _numbers.push_back(t);
+  MeshAccess all;
+  all.points = boundary.points;
+  all.corners = LargeArray<std::array<int, 3>>(boundary.triangles.size(), mode);
+  ForEachIndex(all.Size(), mode, [&](int t) { all.corners[t] = boundary.triangles[t].corners; });
+  const auto hasArea = [&](int t) {
+    return !boundary.triangles[t].IsGone() &&
+           (all.GetTurn(t, {0, 1}) != 0 || all.GetTurn(t, {0, 2}) != 0 || all.GetTurn(t, {1, 2}) != 0);
+  };
+  _numbers = Select(all.Size(), GeometryGrain, mode, hasArea);
+  std::vector<char> origins(all.Size(), MeshAccess::FirstMesh);
+  for (int t : changed) {
+    origins[t] |= MeshAccess::Unproven;
+    if (!boundary.triangles[t].IsGone() && !hasArea(t)) _flat.push_back(t);
   }
+
+  _mesh.corners = LargeArray<std::array<int, 3>>(_numbers.size(), mode);
+  _mesh.origins.resize(_numbers.size());
+  ForEachIndex(_numbers.size(), mode, [&](int i) {
+    _mesh.corners[i] = all.corners[_numbers[i]];
+    _mesh.origins[i] = origins[_numbers[i]];
+  });
+  _mesh.points = std::move(all.points);
   _tree.emplace(_mesh, mode);
 }
 

@@ -153,7 +153,7 @@ std::vector<double> FindFileFolds(const Boundary& boundary, const std::vector<in
   enum Role : char { None, Fold, OwnShape, Follower };
   std::vector<Role> roles(boundary.points.size());
   std::vector<double> steps(boundary.points.size());
-  ForEachIndex(roles.size(), mode, [&](int i) {
+  ForEachIndex(roles.size(), GeometryGrain, mode, [&](int i) {
     const int origin = boundary.origins[i];
     if (!isNear[i] || arrangement.IsInputPoint(origin)) return;
     const Crossing crossing = crossings.Describe(origin);

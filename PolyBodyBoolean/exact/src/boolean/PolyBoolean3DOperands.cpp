@@ -185,7 +185,7 @@ void Operands::WeldCorners() {
 
 void Operands::RemoveDegenerateTriangles() {
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
-  _flat = Select(_triangles.Size(), _mode, [&](int t) {
+  _flat = Select(_triangles.Size(), GeometryGrain, _mode, [&](int t) {
     // What an earlier arrangement has proven to be apart has an area.
     return (_triangles.origins[t] & MeshAccess::Unproven) &&
            arithmetic.AreColinear(_triangles.Corner(t, 0), _triangles.Corner(t, 1), _triangles.Corner(t, 2));

@@ -125,9 +125,8 @@ void RecordRadialNeighbours(std::span<const EdgeUse> sorted, SidePairs& facingSi
 /// Unites the pieces of each patch, and returns the sides of pieces that face each other, range by range.
 std::vector<SidePairs> GrowPatches(const QORPolyMeshArrangement& arrangement, ThreadMode mode,
                                    DisjointSets& patches) {
-  constexpr std::size_t Grain = 512;
   const EdgeLists edges(arrangement, mode);
-  std::vector<SidePairs> facingSides(arrangement.GetNbPoints() / Grain + 1);
+  std::vector<SidePairs> facingSides(arrangement.GetNbPoints() / GeometryGrain + 1);
   const auto visitPoints = [&](std::size_t begin, std::size_t end, unsigned) {
     std::vector<EdgeLists::Entry> all;
     std::vector<EdgeUse> uses;
@@ -142,12 +141,12 @@ std::vector<SidePairs> GrowPatches(const QORPolyMeshArrangement& arrangement, Th
           uses.clear();
           for (const EdgeLists::Entry& entry : onEdge) uses.push_back(edges.GetUse(entry));
           SortTrianglesAroundEdge(arrangement, uses);
-          RecordRadialNeighbours(uses, facingSides[begin / Grain]);
+          RecordRadialNeighbours(uses, facingSides[begin / GeometryGrain]);
         }
       }
     }
   };
-  ForEachRange(arrangement.GetNbPoints(), Grain, visitPoints, mode);
+  ForEachRange(arrangement.GetNbPoints(), GeometryGrain, visitPoints, mode);
   return facingSides;
 }
 

@@ -23,7 +23,7 @@ namespace {
 void MergeClosePoints(const RoundedPoints& points, std::vector<Boundary::Triangle>& triangles,
                       ThreadMode mode) {
   DisjointSets same(static_cast<int>(points.Size()));
-  ForEachIndex(triangles.size(), mode, [&](int t) {
+  ForEachIndex(triangles.size(), GeometryGrain, mode, [&](int t) {
     const auto [a, b, c] = triangles[t].corners;
     for (const auto& [from, to] : {std::pair(a, b), {b, c}, {c, a}})
       if (points.AreClose(from, to)) same.Unite(from, to);
@@ -42,7 +42,7 @@ class FoldSimplifier final : public SurfaceSimplifier {
 
   /// Returns the pairs of shells that have lost the wall between them.
   std::vector<std::pair<int, int>> Run() {
-    for (int t : Select(_triangles.size(), _mode, [&](int t) { return FindOpposite(t) >= 0; }))
+    for (int t : Select(_triangles.size(), GeometryGrain, _mode, [&](int t) { return FindOpposite(t) >= 0; }))
       RemoveIfOpposed(t);
     SurfaceSimplifier::Run();
     return std::move(_joinedShells);
@@ -51,18 +51,19 @@ class FoldSimplifier final : public SurfaceSimplifier {
   /// Takes out points that are only there because files have made flat faces uneven, and returns them.
   /// `steps`: for each point how far the file may have moved it, or 0 if it is to stay.
   std::vector<int> RemoveUnevenPoints(const std::vector<double>& steps) {
-    std::vector<int> waiting, removed;
+    std::vector<Move> waiting;
     for (int i = 0; i < static_cast<int>(steps.size()); ++i) {
       if (steps[i] == 0) continue;
       _points.Loosen(i, steps[i]);
-      waiting.push_back(i);
+      waiting.push_back({i});
     }
-    WalkFrom(std::move(waiting), [&](int point, Ring& ring) {
-      const int target = steps[point] == 0 ? -1 : SurfaceSimplifier::FindTarget(point, ring);
-      if (target < 0) return false;
+    const auto find = [&](int point, Ring& ring) {
+      return steps[point] == 0 ? -1 : SurfaceSimplifier::FindTarget(point, ring);
+    };
+    std::vector<int> removed;
+    WalkFrom(std::move(waiting), find, [&](int point, int target, const Ring&) {
       Collapse(point, target);
       removed.push_back(point);
-      return true;
     });
     return removed;
   }
@@ -203,7 +204,7 @@ class NearSurface {
   /// `folds`: see `FindFileFolds`.
   RoundedPoints DescribePoints(const std::vector<double>& folds) const {
     std::vector<RoundedPoint> described(points.size());
-    ForEachIndex(points.size(), _mode, [&](int i) {
+    ForEachIndex(points.size(), GeometryGrain, _mode, [&](int i) {
       described[i] = {_boundary.points[points[i]], {}, _mayGo[i] != 0};
       const int origin = _boundary.origins[points[i]];
       if (_arrangement.IsInputPoint(origin)) return;
@@ -260,7 +261,7 @@ FoldSimplifier MakeSimplifier(NearSurface& near, const std::vector<double>& fold
   const std::vector<int>& facesOfInput = arrangement.GetTriangles().faces;
   std::vector<QORMathVector> directions(count);
   std::vector<int> faces(facesOfInput.empty() ? 0 : count);
-  ForEachIndex(count, mode, [&](int i) {
+  ForEachIndex(count, GeometryGrain, mode, [&](int i) {
     directions[i] = DirectionOf(near.triangles[i], arrangement);
     if (!faces.empty()) faces[i] = facesOfInput[arrangement.GetPiece(near.triangles[i].piece).origin];
   });
@@ -277,21 +278,25 @@ void RemoveUnevenPoints(std::vector<double> uneven, FoldSimplifier& simplifier, 
   const std::vector<Boundary::Triangle> before = near.triangles;
   const ChangedSurface surfaceBefore(boundary, near.numbers, mode);
   for (;;) {
-    std::vector<double> steps;
-    for (int number : near.points) steps.push_back(uneven[number]);
+    std::vector<double> steps(near.points.size());
+    for (std::size_t i = 0; i < steps.size(); ++i) steps[i] = uneven[near.points[i]];
     const std::vector<int> removed = simplifier.RemoveUnevenPoints(steps);
     near.Store();
 
-    std::vector<int> changed, faulty;
-    for (std::size_t i = 0; i < before.size(); ++i) {
-      if (near.triangles[i].IsGone() || near.triangles[i].corners == before[i].corners) continue;
-      changed.push_back(near.numbers[i]);
+    const auto hasChanged = [&](int i) {
+      return !near.triangles[i].IsGone() && near.triangles[i].corners != before[i].corners;
+    };
+    const auto hasLeftItsPlace = [&](int i) {
       double step = 0;
       for (int corner : before[i].corners) step = std::max(step, uneven[near.points[corner]]);
-      if (!surfaceBefore.IsNear(boundary.triangles[near.numbers[i]].corners,
-                                FileCoordinates::MostSteps * step))
-        faulty.push_back(near.numbers[i]);
-    }
+      return !surfaceBefore.IsNear(boundary.triangles[near.numbers[i]].corners,
+                                   FileCoordinates::MostSteps * step);
+    };
+    std::vector<int> changed = Select(before.size(), mode, hasChanged);
+    std::vector<int> faulty =
+        Select(changed.size(), GeometryGrain, mode, [&](int i) { return hasLeftItsPlace(changed[i]); });
+    for (int& i : faulty) i = near.numbers[changed[i]];
+    for (int& i : changed) i = near.numbers[i];
     const std::vector<int> crossing = ChangedSurface(boundary, changed, mode).FindFaulty();
     faulty.insert(faulty.end(), crossing.begin(), crossing.end());
     if (faulty.empty()) return;
@@ -317,10 +322,12 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, con
   near.SpreadToInputPoints(folds);
 
   FoldSimplifier simplifier = MakeSimplifier(near, folds, arrangement, mode);
-  const std::vector<std::pair<int, int>> joinedShells = simplifier.Run();
+  std::vector<std::pair<int, int>> joinedShells;
+  std::vector<double> uneven;
+  DoBoth(
+      mode, [&] { joinedShells = simplifier.Run(); },
+      [&] { uneven = FindUnevenPoints(boundary, arrangement, files, hasFolds, mode); });
   near.Store();
-
-  std::vector<double> uneven = FindUnevenPoints(boundary, arrangement, files, hasFolds, mode);
   near.SpreadToInputPoints(uneven);
   if (!uneven.empty()) RemoveUnevenPoints(std::move(uneven), simplifier, near, boundary, mode);
   JoinShells(boundary, joinedShells);

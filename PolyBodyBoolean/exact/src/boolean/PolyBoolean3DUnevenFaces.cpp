@@ -142,7 +142,7 @@ std::vector<double> FindUnevenPoints(const Boundary& boundary, const QORPolyMesh
     return height <= FileCoordinates::MostSteps * step ? step : 0;
   };
   std::vector<double> steps(boundary.points.size());
-  ForEachIndex(steps.size(), mode, [&](int i) {
+  ForEachIndex(steps.size(), GeometryGrain, mode, [&](int i) {
     if (arrangement.IsInputPoint(boundary.origins[i])) return;
     const auto& [kind, e] = arrangement.GetKey(boundary.origins[i]);
     if (kind != VertexKey::ThreeTriangles) steps[i] = stepInFace(e[0], e[1]);
