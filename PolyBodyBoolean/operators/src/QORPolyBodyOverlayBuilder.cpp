@@ -140,6 +140,16 @@ HRESULT SimplifyOperands(QORPolyBodyOverlay& overlay) {
   return decimator.Run();
 }
 
+/// Returns which share of the tolerance triangles must have as thickness to stay between the passes.
+double GetThinness(const BooleanAttempt& attempt) {
+  constexpr double OfDetail = 0.1;
+  // Points that were cut along one line leave triangles between them that have a thickness by their last
+  // digits alone. These are a millionth of what counts as rounding; anything between the two will do.
+  constexpr double OfLastDigits = 1e-3;
+  if (attempt.way == BooleanAttempt::WithinRounding) return OfLastDigits;
+  return attempt.RemovesThinTriangles() ? OfDetail : 0;
+}
+
 /// Returns the triangles of faces of one operand that lie on each other beside a common bar, those of one
 /// face of each pair.
 KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
@@ -286,7 +296,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
   passes.SetProgressCallback(_progress.get());
   passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
-  passes.doRemoveThinTriangles = _attempt.RemovesThinTriangles();
+  passes.thinness = GetThinness(_attempt);
   passes.doubtfulTriangles = FindSelfContacts(*_overlay);
   _knownOverlaps = passes.doubtfulTriangles.IsEmpty() ? 0 : ~0u;
   // Solids that lie in each other without a contact need no cut. Elsewhere an overlap comes from the passes.
@@ -306,6 +316,11 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   for (const Triangle& triangle : FindFacesOnEachOther(*_overlay)) passes.doubtfulTriangles.Insert(triangle);
   if (!_attempt.sparedWalls.IsEmpty()) code = SetUpFirstPass(_attempt.sparedWalls, *_overlay, passes);
   if (FAILED(code)) return code;
+  // Solids of one operand that touch within rounding cross along lines that mean nothing, as two operands do.
+  // An exact search would cut them there.
+  if (_attempt.way == BooleanAttempt::WithinRounding && !passes.doubtfulTriangles.IsEmpty())
+    passes.SetPassProcessor(std::make_shared<QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor>(
+        /*findsSelfContacts=*/true));
   const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
   auto walls = std::make_unique<SolidWalls>(*_overlay);
   if (_attempt.looksForLostWallsEarly)

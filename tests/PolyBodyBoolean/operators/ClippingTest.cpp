@@ -141,6 +141,23 @@ TEST(Clipping, FacesThatAreFlushButForRoundingLeaveNoCrossing) {
   }
 }
 
+/// Turned, solids of one body that share a wall cross there by rounding, and so do the pieces of both sides.
+TEST(Clipping, SolidsThatTouchButForRoundingLeaveNoCrossing) {
+  const Soup first = Box({0, 0, 0}, {10, 10, 10}), tool = Box({-5, 3, -5}, {20, 20, 7});
+  std::vector<Soup> solids = {first};
+  for (int i = 0; i < 4; ++i) solids.push_back(Box({10, 2.0 * i + 0.3, 1}, {12, 2.0 * i + 1.7, 9}));
+  const Soup body = Together(solids);
+  Random random(5);
+  for (int i = 0; i < Cases(8); ++i) {
+    const QORMathTransformation motion = RandomMotion(random);
+    const BodyPtr result = Clip(MakeSolid(Moved(body, motion)), MakeSolid(Moved(tool, motion)), false);
+    EXPECT_NEAR(Volume(ToSoup(*result)), 7 * 7 * 10 + 2 * 6 * (0.7 + 1.4 + 1.4), 1e-9) << i;
+    unsigned char crosses = 0;
+    EXPECT_EQ(QORPolyBodySelfIntersector(*result).Check(crosses), S_OK);
+    EXPECT_FALSE(crosses) << i;
+  }
+}
+
 TEST(Clipping, SheetsPlacementsAndRefusals) {
   const BodyPtr sheet = MakeSheet(Square(9, 1));
   const BodyPtr cube = MakeBox(Cube(0, 0, 0, 2));

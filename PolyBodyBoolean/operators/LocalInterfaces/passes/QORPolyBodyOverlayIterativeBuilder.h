@@ -67,9 +67,9 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they
   /// did at first. They hardly ever recover from that, and each further one costs many times the one before.
   bool doGiveUpEarly = false;
-  /// Between the passes of a tolerant run, triangles go that are much thinner than the tolerance. Moved by up
-  /// to the tolerance, they fold over and cross their neighbours, and the cuts there multiply.
-  bool doRemoveThinTriangles = false;
+  /// Between the passes of a tolerant run, triangles go that are thinner than this share of the tolerance.
+  /// They fold over as soon as a corner moves, cross their neighbours, and the cuts there multiply.
+  double thinness = 0;
 
  private:
   PolyOverlay::ContactCondition MakeCondition() const;

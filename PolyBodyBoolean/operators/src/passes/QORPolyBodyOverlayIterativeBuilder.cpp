@@ -40,9 +40,8 @@ constexpr int PassLimit = 10, TolerantPassLimit = 100;
 /// more pairs that touch than there were points, and that many more.
 constexpr double ShareOfNewPoints = 0.2;
 constexpr std::size_t MarginOfPairs = 50;
-/// In tolerances: triangles that are thinner may go, and their apex joins an end of their base that is
-/// closer.
-constexpr double Thinness = 0.1, MergeDistance = 0.5;
+/// In tolerances: the apex of a thin triangle joins an end of its base that is closer.
+constexpr double MergeDistance = 0.5;
 
 // In percent of the whole run.
 constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfPass = 5, FullProgress = 100;
@@ -228,15 +227,15 @@ HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
 
 HRESULT Builder::Regularize() {
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  const bool removesThinTriangles = doRemoveThinTriangles || options.DoIterativeRemoveThinTriangles();
+  const bool removesThinTriangles = thinness > 0 || options.DoIterativeRemoveThinTriangles();
   if (_overlayingTolerance == 0 || (!removesThinTriangles && !options.DoRegularization())) return S_FALSE;
   KeySet<Triangle> changed = _elements.changedTriangles;
   HRESULT code = _overlay.UpgradeContactsAsPermanent({});
   if (SUCCEEDED(code)) code = MergeTipsOfDegeneratedTriangles(_overlay, changed);
   if (SUCCEEDED(code) && removesThinTriangles) {
     RegularizeOperator regularizer(_overlay);
-    if (doRemoveThinTriangles)
-      regularizer.SetThinness(Thinness * _overlayingTolerance, MergeDistance * _overlayingTolerance);
+    if (thinness > 0)
+      regularizer.SetThinness(thinness * _overlayingTolerance, MergeDistance * _overlayingTolerance);
     code = regularizer.RemoveThinTriangles(_elements.changedTriangles);
   }
   if (SUCCEEDED(code) && options.DoRegularization())
