@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 
 #include "PolyForEachRange.h"
 
@@ -25,9 +26,25 @@ bool AdviseHugePages(std::uintptr_t begin, std::uintptr_t end) {
   return true;
 }
 
+/// Lets the heap keep what is freed, up to 64 MB. Otherwise glibc returns it as soon as the free end of the
+/// heap is twice as large as the largest block that was ever mapped and freed, and the next stage fetches it
+/// again page by page. So one large block is mapped and freed here; nobody writes to it, so it takes no
+/// memory. A program that has chosen M_TRIM_THRESHOLD or M_MMAP_THRESHOLD keeps its choice.
+void KeepFreedMemory() {
+#ifdef __GLIBC__
+  [[maybe_unused]] static const bool isDone = [] {
+    constexpr std::size_t LargestThatCounts = (std::size_t{32} << 20) - 2 * Page;
+    void* volatile block = std::malloc(LargestThatCounts);  // volatile: the compiler must not leave it out
+    std::free(block);
+    return true;
+  }();
+#endif
+}
+
 }  // namespace
 
 void Poly::TouchPages(void* block, std::size_t bytes, ThreadMode mode) {
+  KeepFreedMemory();
   const auto begin = reinterpret_cast<std::uintptr_t>(block), end = begin + bytes;
   const bool hasHugePages = AdviseHugePages(begin, end);
   if (mode == CallingThread || bytes <= HugePage / 8) return;
