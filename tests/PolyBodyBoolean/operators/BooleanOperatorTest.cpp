@@ -376,6 +376,10 @@ TEST(BodyBoolean, RefusesBadInput) {
     const QORMathTransformation nowhere(QORMathVector(bad, 0, 0));
     EXPECT_EQ(QORPolyBodyBoolean().Run(*cube, nullptr, *other, &nowhere), E_FAIL);
     EXPECT_EQ(QORPolyBodyBoolean().Run(*cube, &nowhere, *other, nullptr), E_FAIL);
+    QORPolyBodyBooleanOptions options;
+    options.SetDoTolerant(true);
+    options.SetOverlayingTolerance(bad);
+    EXPECT_EQ(QORPolyBodyBoolean(&options).Run(*cube, nullptr, *other, nullptr), E_FAIL);
   }
   EXPECT_EQ(Describe(*cube), before);
 }

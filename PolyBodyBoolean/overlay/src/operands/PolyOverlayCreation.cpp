@@ -69,7 +69,9 @@ HRESULT ComputeOverlayRange(std::shared_ptr<QORPolyBodyOverlayOptions> options,
   if (operands.empty()) return S_FALSE;
   frame = operands.front().transformation;
   if (!options || !arithmetic || (frame && !IsFinite(*frame))) return E_FAIL;
-  if (options->DoTolerant() && arithmetic->GetMode() == QORPolyExactArithmetic::IntegerGrid) return E_FAIL;
+  if (options->DoTolerant() && (arithmetic->GetMode() == QORPolyExactArithmetic::IntegerGrid ||
+                                !(std::abs(options->GetOverlayingTolerance()) <= QORMathInfinite)))
+    return E_FAIL;
 
   std::vector<QORPolyBodyOperandInfo> placed(operands.begin(), operands.end());
   std::vector<QORMathTransformation> placements(placed.size());
