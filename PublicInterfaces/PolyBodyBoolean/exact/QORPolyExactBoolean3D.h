@@ -17,10 +17,10 @@ class QORTolerance;
 ///
 /// Meshes may cross themselves, touch, overlap and have several shells, and their triangles need not share
 /// vertices; what counts is how often they enclose each place. A place that is enclosed once or more is
-/// inside. One that is enclosed less than never, by a shell turned inside out, is outside, but a subtraction
-/// takes it away all the same. An operand that is not closed (a hole, a single triangle turned over or given
-/// twice) does not tell inside from outside: then the operations that ask fail with E_FAIL. An empty result
-/// is a success.
+/// inside. Shells that are inside out are turned, unless the caller gives multiplicities: then a place that
+/// they enclose less than never is outside, but a subtraction takes it away all the same. An operand that is
+/// not closed (a hole, a single triangle turned over or given twice) does not tell inside from outside: then
+/// the operations that ask fail with E_FAIL. An empty result is a success.
 ///
 /// The result is closed, with its normals pointing out. Triangles that nothing crosses or touches are handed
 /// on as they are. New points are rounded to doubles, and among the triangles that were cut the points that

@@ -67,7 +67,6 @@ TEST(ExactBooleanRuns, AllFormsGiveTheSameVolumes) {
                {Cube(0, 1), Cube(1, 2), {2, 0, 1, 2}},
                {Cube(0, 1), {}, {1, 0, 1, 1}},
                {{}, {}, {0, 0, 0, 0}},
-               {Cube(0, 1), test::Reversed(Cube(0.5, 1.5)), {1, 0, 0.875, 1}},
                {test::Together({Cube(0, 1), test::Reversed(Cube(0, 1))}), Cube(0, 2), {8, 0, 0, 8}}};
   QORPolyExactBoolean3D boolean;
   for (const auto& [a, b, volumes] : cases)
@@ -83,6 +82,22 @@ TEST(ExactBooleanRuns, AllFormsGiveTheSameVolumes) {
       for (const BodyPtr& body : {Combine(operation, a, b), inPlace, ofOneMesh, afterCutting})
         EXPECT_NEAR(VolumeOf(body), volumes[value - 1], 1e-14) << value;
     }
+}
+
+TEST(ExactBooleanRuns, ShellsThatAreInsideOutAreTurnedUnlessTheCallerGivesMultiplicities) {
+  const Soup a = Cube(0, 1), b = test::Reversed(Cube(0.5, 1.5)), beside = test::Reversed(Cube(2, 2.5));
+  const double sound[4] = {1.875, 0.125, 0.875, 1.75}, asGiven[4] = {1, 0, 0.875, 1},
+               ofLump[4] = {1, 0, 1, 1};
+  for (int value = 1; value <= 4; ++value) {
+    const auto operation = static_cast<Operation>(value);
+    EXPECT_NEAR(VolumeOf(Combine(operation, a, b)), sound[value - 1], 1e-14) << value;
+    EXPECT_NEAR(VolumeOf(Combine(operation, test::Together({a, beside}), b)),
+                sound[value - 1] + 0.125 * ofLump[value - 1], 1e-14)
+        << value;
+    BodyPtr ofOneMesh;
+    EXPECT_EQ(QORPolyExactBoolean3D().Run(operation, *MakeBoth(a, b), &ofOneMesh), S_OK);
+    EXPECT_NEAR(VolumeOf(ofOneMesh), asGiven[value - 1], 1e-14) << value;
+  }
 }
 
 TEST(ExactBooleanRuns, PositionsMayMirror) {

@@ -42,6 +42,9 @@ class Operands {
   void RememberApart(const QORPolyMeshArrangement& arrangement) const;
 
   QORIPolyMesh& GetWorkingMesh() const { return _working; }
+  /// Returns true if the operands are two meshes of the caller, whose shells may be inside out. Whoever gives
+  /// multiplicities means them as they are.
+  bool AreSolids() const { return _areSolids; }
   /// Where the caller has placed the operands.
   const Positions& GetPositions() const { return _positions; }
   /// What a triangle or point that was handed over is in the working mesh; 0 for all others.
@@ -69,6 +72,7 @@ class Operands {
   Positions _positions{};
   MeshArrangement::MeshAccess _triangles;
   int _nbMeshes = 0;
+  bool _areSolids = false;
   std::vector<Source> _sources;
   std::vector<int> _flat;  ///< copied triangles that were not handed over, ascending
   std::vector<int> _triangleNumbers, _vertexNumbers;  ///< as far as the working mesh reaches

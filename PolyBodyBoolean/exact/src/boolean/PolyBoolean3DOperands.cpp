@@ -65,6 +65,7 @@ void Operands::CopyMeshes(const QORIPolyMesh& first, const QORMathTransformation
   CopyMesh(first, firstPosition, {1, 0});
   CopyMesh(second, secondPosition, {0, 1});
   _positions = {firstPosition, secondPosition};
+  _areSolids = true;
 }
 
 void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position,

@@ -1,5 +1,9 @@
 #include "PolyBoolean3DPipeline.h"
 
+#include <algorithm>
+#include <array>
+#include <optional>
+
 #include "PolyBoolean3DBoundary.h"
 #include "PolyBoolean3DMeshWriter.h"
 #include "PolyBoolean3DOperands.h"
@@ -7,6 +11,7 @@
 #include "PolyBoolean3DResultBody.h"
 #include "PolyBoolean3DSimplifier.h"
 #include "PolyExceptionHR.h"
+#include "PolyMeshShells.h"
 #include "PolyStageTimer.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyMeshArrangement.h"
@@ -30,18 +35,40 @@ struct SymmetricDifferenceRule final : WindingRule {
   bool IsInside(int first, int second) override { return (first > 0) != (second > 0); }
 };
 
-/// Tells for each region whether the rule takes it. The unbounded one never belongs to a result.
-std::vector<bool> ChooseRegions(const Propagator& propagator, WindingRule& rule) {
+/// Keeps what bounds the regions that the rule takes. The unbounded one never belongs to a result. Returns
+/// nothing if an operand encloses a place less than never, and the caller does not accept that.
+std::optional<Boundary> Classify(const QORPolyMeshArrangement& arrangement, WindingRule& rule,
+                                 bool acceptsNegative, ThreadMode mode) {
+  const Propagator propagator(arrangement, mode);
   const std::vector<WindingPair> windings = propagator.PropagateWinding();
+  const auto isNegative = [](const WindingPair& winding) { return winding.first < 0 || winding.second < 0; };
+  if (!acceptsNegative && std::ranges::any_of(windings, isNegative)) return std::nullopt;
   std::vector<bool> isInside(windings.size());
   for (std::size_t region = 1; region < windings.size(); ++region)
     isInside[region] = rule.IsInside(windings[region].first, windings[region].second);
-  return isInside;
+  return ApplyClassification(arrangement, propagator, isInside, mode);
 }
 
-Boundary Classify(const QORPolyMeshArrangement& arrangement, WindingRule& rule, ThreadMode mode) {
-  const Propagator propagator(arrangement, mode);
-  return ApplyClassification(arrangement, propagator, ChooseRegions(propagator, rule), mode);
+/// Gives the shells of each operand that are inside out the opposite multiplicities. Returns false if there
+/// are none.
+bool TurnShellsOutwards(MeshArrangement::MeshAccess& triangles) {
+  bool hasTurned = false;
+  for (const WindingPair operand : {WindingPair{1, 0}, WindingPair{0, 1}}) {
+    std::vector<int> own;
+    std::vector<std::array<QORMathPoint, 3>> corners;
+    for (int t = 0; t < triangles.Size(); ++t)
+      if (triangles.multiplicities[t] == operand) {
+        own.push_back(t);
+        corners.push_back({triangles.Corner(t, 0), triangles.Corner(t, 1), triangles.Corner(t, 2)});
+      }
+    const std::vector<char> isTurned = FindTurnedTriangles(corners);
+    for (std::size_t i = 0; i < own.size(); ++i)
+      if (isTurned[i]) {
+        triangles.multiplicities[own[i]] = operand * -1;
+        hasTurned = true;
+      }
+  }
+  return hasTurned;
 }
 
 /// Returns the surface between the unbounded region and all others.
@@ -87,17 +114,23 @@ void Pipeline::ProcessArrangement(WindingRule& rule, zul::SharedPtr<QORPolyBody>
 }
 
 void Pipeline::Combine(WindingRule& rule, const Finish& finish) {
-  QORPolyMeshArrangement arrangement(_operands.TakeTriangles(), _mode, _timing);
+  auto arrangement = std::make_unique<QORPolyMeshArrangement>(_operands.TakeTriangles(), _mode, _timing);
   const StageTimer timer("Boolean3D::ProcessArrangement", _timing);
-  _operands.RememberApart(arrangement);
-  Boundary boundary = Classify(arrangement, rule, _mode);
-  arrangement.DropTree();
-  Round(boundary, arrangement);
+  _operands.RememberApart(*arrangement);
+  std::optional<Boundary> boundary = Classify(*arrangement, rule, !_operands.AreSolids(), _mode);
+  if (!boundary) {
+    MeshArrangement::MeshAccess triangles = arrangement->GetTriangles();
+    if (TurnShellsOutwards(triangles))
+      arrangement = std::make_unique<QORPolyMeshArrangement>(std::move(triangles), _mode, _timing);
+    boundary = Classify(*arrangement, rule, true, _mode);
+  }
+  arrangement->DropTree();
+  Round(*boundary, *arrangement);
 
-  MeshWriter writer(_operands, arrangement, boundary);
+  MeshWriter writer(_operands, *arrangement, *boundary);
   writer.WriteTriangles();
   writer.RememberApart(_mode);
-  finish(boundary, arrangement, writer);
+  finish(*boundary, *arrangement, writer);
 }
 
 void Pipeline::KeepEnvelope(zul::SharedPtr<QORPolyBody>* result) {

@@ -1,7 +1,6 @@
 #include "QORPolyBodyGriddedBoolean.h"
 
 #include <algorithm>
-#include <optional>
 #include <set>
 
 #include "GriddedBooleanRecords.h"
@@ -12,7 +11,6 @@
 #include "PolyOverlayRelativeTransformation.h"
 #include "PolyStoppableStep.h"
 #include "QORExpRounding.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyCopier.h"
 #include "QORPolyMeshArrangement.h"
 #include "QORPolySubMesh.h"
@@ -29,33 +27,6 @@ zul::SharedPtr<const QORPolyBody> Place(const QORPolyBody& body, const QORMathTr
   if (!copy) ThrowExceptionHR(E_INVALIDARG);
   return copy.get();
 }
-
-bool IsInsideOut(const QORIPolyMesh& mesh) {
-  double volume = 0;
-  std::optional<QORMathPoint> origin;  // on the solid, since far from it rounding would decide
-  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-    QORMathPoint a, b, c;
-    ThrowIfFailed(mesh.GetTrianglePoints(triangle, a, b, c));
-    if (!origin) origin = a;
-    volume += (a - *origin) * ((b - *origin) ^ (c - *origin));
-  }
-  return volume < 0;
-}
-
-/// The rule of an operation, for operands that may be inside out as a whole.
-class RuleOfSolids final : public Boolean3D::Pipeline::WindingRule {
- public:
-  RuleOfSolids(QORPolyBoolean::BooleanOperation operation, const Records& records)
-      : _rule(Boolean3D::Pipeline::NewRule(operation)),
-        _signs{IsInsideOut(*records.flat[0]->mesh) ? -1 : 1, IsInsideOut(*records.flat[1]->mesh) ? -1 : 1} {}
-  bool IsInside(int first, int second) override {
-    return _rule->IsInside(_signs[0] * first, _signs[1] * second);
-  }
-
- private:
-  std::unique_ptr<WindingRule> _rule;
-  int _signs[2];
-};
 
 std::vector<int> AddFaceRecords(Records& records) {
   std::vector<int> faces;  // by triangle of both operands
@@ -246,16 +217,16 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
   operands.SetFaces(AddFaceRecords(records));
   std::vector<int> sides;
   Pipeline pipeline(operands, 0.0, Poly::AllThreads);
-  RuleOfSolids rule(operation, records);
-  pipeline.Combine(rule, [&](const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
-                             const MeshWriter& writer) {
-    const bool isMirrored = secondToFirst && secondToFirst->IsReflection();
-    sides =
-        SortTriangles(boundary, arrangement, writer.GetTriangleNumbers(),
-                      operands.ListCopiedTriangles(arrangement.GetTriangles().Size()), isMirrored, records);
-    records.shells = boundary.shells;
-    records.parts = boundary.parts;
-  });
+  pipeline.Combine(
+      *Pipeline::NewRule(operation),
+      [&](const Boundary& boundary, const QORPolyMeshArrangement& arrangement, const MeshWriter& writer) {
+        const bool isMirrored = secondToFirst && secondToFirst->IsReflection();
+        sides = SortTriangles(boundary, arrangement, writer.GetTriangleNumbers(),
+                              operands.ListCopiedTriangles(arrangement.GetTriangles().Size()), isMirrored,
+                              records);
+        records.shells = boundary.shells;
+        records.parts = boundary.parts;
+      });
   report(80);
 
   const BarTriangles bars(records);
