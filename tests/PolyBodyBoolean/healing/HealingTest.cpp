@@ -987,6 +987,11 @@ TEST(Repair, TurnsEachSolidOutwardsAndKeepsItsCavity) {
   const Soup crossing = Together({Cube(0, 0, 0, 2), Reversed(Cube(0.5, 1, 1.5, 2))});
   ExpectSolid(Repair(*MakeBody(crossing), united), VolumeOfUnion);
 
+  // Solids that share the vertices of an edge, in one face.
+  const Soup alongEdge = Welded(Together({Cube(0, 0, 0, 4), Reversed(Cube(4, 4, 0, 4))}));
+  EXPECT_NEAR(Volume(SoupOf(Repair(*MakeSolid(alongEdge), QORPolyBodyRepair::Options<0>(tolerance)))), 128,
+              1e-9);
+
   // These are sheets, which only healing closes.
   QORPolyBodyRepair::Options<0> closing(tolerance);
   closing.SetContactTolerance(0.01);

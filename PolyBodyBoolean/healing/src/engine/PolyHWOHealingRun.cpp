@@ -23,7 +23,6 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySheetTurns.h"
-#include "PolyOverlayShellTurning.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
@@ -86,7 +85,7 @@ HRESULT HealingRun::Start(std::span<const QORPolyBodyOperandInfo> operands) {
   SetCode(ComputeOverlayRange(_engineOptions, operands, _overlay, _transformation, _debug.get()));
   if (FAILED(_code) || !_overlay) return _code;
 
-  InitializeMultiplicities(*_overlay, /*volumesOnly=*/true);
+  InitializeMultiplicities(*_overlay, /*volumesOnly=*/true, /*searchesAll=*/!_options->IsOriented());
   if (IsOpenMode() && !_options->IsOriented())
     for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
       face->jump[face->operand->index] = 0;
@@ -96,8 +95,6 @@ HRESULT HealingRun::Start(std::span<const QORPolyBodyOperandInfo> operands) {
     }
   // No face of a body that needs healing can be trusted to be of one piece, or to turn one way.
   if (const HRESULT code = UseMultiplicityLayer(*_overlay); FAILED(code)) return _code = code;
-  if (!_options->IsOriented())
-    for (QORPolyOverlayOperand* operand : _overlay->GetOperands()) TurnShellsOutwards(*operand);
   if (IsBasic() && !_options->DoGriddedArithmetic())
     _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
   for (int operand = 0; operand < _overlay->GetNbOperands(); ++operand)

@@ -16,7 +16,7 @@ namespace PolyOverlay {
 /// Looks at triangles of both operands whose boxes come within `range` of each other and that the filter, if
 /// there is one, accepts; it is asked from several threads at once. `operand` is the one with fewer
 /// triangles. No surface moves by more than `distance`. The overlay needs its tree of triangles, which is
-/// kept up to date. S_FALSE when nothing has changed.
+/// kept up to date.
 HRESULT RefineFlatPlaces(QORPolyBodyOverlay& overlay, int operand, double range, double distance,
                          const std::function<bool(const Triangle&, const Triangle&)>& filter);
 

@@ -39,7 +39,7 @@ class FlatPlaces {
 
   HRESULT Run() {
     HRESULT code = ExchangeVertices();
-    if (FAILED(code) || _pieces.IsEmpty()) return FAILED(code) ? code : S_FALSE;
+    if (FAILED(code) || _pieces.IsEmpty()) return code;
     SpreadOverFlatPlaces();
     code = ShortenDiagonals();
     if (SUCCEEDED(code)) code = FindOrigins();
@@ -241,7 +241,7 @@ HRESULT FlatPlaces::ExchangeVertices() {
   const auto isOfFirst = [&](const auto& place) {
     return _overlay.GetCell(place.first.cellId)->operand->index == 0;
   };
-  if (std::ranges::none_of(places, isOfFirst) || std::ranges::all_of(places, isOfFirst)) return S_FALSE;
+  if (std::ranges::none_of(places, isOfFirst) || std::ranges::all_of(places, isOfFirst)) return S_OK;
   RememberTriangles();
   std::ranges::stable_sort(places, {}, &std::pair<Triangle, QORMathPoint>::first);
   std::vector<QORMathPoint> points;

@@ -33,8 +33,9 @@ HRESULT ComputeOverlayRange(std::shared_ptr<QORPolyBodyOverlayOptions> options,
 
 /// Gives every face its jump for its own operand: 1 where it bounds material (-1 if its normal points into
 /// it), 0 between two volumes. A face without a volume gets 1; with `volumesOnly` it gets 0, unless its
-/// operand is nothing but a solid. The shells of a solid that are inside out get the opposite jumps.
+/// operand is nothing but a solid. The shells of a solid that are inside out get the opposite jumps;
+/// with `searchesAll` all of them do, else those that `MayHaveShellInsideOut` sees.
 /// Triangles with the same three vertices become one, with the sum of their jumps.
-void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly);
+void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly, bool searchesAll = false);
 
 }  // namespace PolyOverlay

@@ -107,14 +107,16 @@ HRESULT ComputeOverlayRange(std::shared_ptr<QORPolyBodyOverlayOptions> options,
   return ComputeOverlayRange(std::move(options), operands, std::move(arithmetic), overlay, frame, debug);
 }
 
-void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly) {
+void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly, bool searchesAll) {
   for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
     for (QORPolyOverlayFace* const face : operand->faces)
       if (const std::optional<int> multiplicity = GetMultiplicity(
               *face->GetPolyFace(), volumesOnly && operand->dimensions != QORPolyOverlayOperand::Solids))
         face->jump[operand->index] = *multiplicity;
   for (QORPolyOverlayOperand* const operand : overlay.GetOperands())
-    if (operand->dimensions == QORPolyOverlayOperand::Solids) TurnShellsOutwards(*operand);
+    if (searchesAll ||
+        (operand->dimensions == QORPolyOverlayOperand::Solids && MayHaveShellInsideOut(*operand)))
+      TurnShellsOutwards(*operand);
   // Each of many equal triangles would be cut along all others.
   for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
     for (QORPolyOverlayFace* const face : operand->faces) {

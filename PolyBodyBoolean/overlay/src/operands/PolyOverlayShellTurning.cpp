@@ -174,8 +174,11 @@ class QuickShells {
 
 }  // namespace
 
+bool MayHaveShellInsideOut(const QORPolyOverlayOperand& operand) {
+  return QuickShells(operand).MayBeInsideOut();
+}
+
 void TurnShellsOutwards(QORPolyOverlayOperand& operand) {
-  if (!QuickShells(operand).MayBeInsideOut()) return;
   std::vector<Points> triangles;
   ForEachBoundingTriangle(operand, [&](auto&, int, const Points& points) { triangles.push_back(points); });
   const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
