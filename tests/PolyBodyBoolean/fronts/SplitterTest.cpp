@@ -411,18 +411,20 @@ TEST(Splitter, ASheetThatEndsInsideGivesNoSide) {
   }
 }
 
-/// Without a tolerance the body is not cut along itself, and a box that it has twice reaches the result once.
+/// The body is not cut along itself, and a box that it has twice reaches the result once.
 TEST(Splitter, ABodyMayHaveAShellTwice) {
   const test::Soup far = Box({6, 0, 0}, {7, 1, 1});
   const test::Soup body = test::Together({Box({0, 0, 0}, {4, 4, 4}), far, far});
   std::vector<int> faces(body.triangles.size());
   std::iota(faces.begin(), faces.end(), 0);
-  const BodyPtr sheet = test::MakeSheet(test::Square(5, 2.5));
-  Splitter splitter;
-  splitter.SetOptions(OptionsAt(INT16_MAX));
-  ASSERT_EQ(splitter.Run(*test::MakeBody(body, faces), nullptr, *sheet, nullptr, 0), S_OK);
-  EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), 40 + 1, 1e-9);
-  EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), 24 + 1, 1e-9);
+  const BodyPtr sheet = test::MakeSheet(test::Square(8, 0.25));
+  for (const bool isTolerant : {false, true}) {
+    Splitter splitter;
+    splitter.SetOptions(OptionsAt(INT16_MAX, isTolerant));
+    ASSERT_EQ(splitter.Run(*test::MakeBody(body, faces), nullptr, *sheet, nullptr, 0), S_OK);
+    EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), 4 + 0.25, 1e-9);
+    EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), 60 + 0.75, 1e-9);
+  }
 }
 
 /// A ring of eight cubes. Two planes of the tool cut a slice out of it that is thinner than the tolerance,

@@ -130,8 +130,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   _sheets.Build(
       _overlay, [this](Face* face, int triangle) { return Accepts(face, triangle); },
       RefuseBorders || numbersVolumes, _filter ? Poly::CallingThread : _overlay.GetThreadMode());
-  // Other operands are not cut along themselves, and the caller may have handed in a surface twice.
-  QOR_ASSERT((!_overlay.IsExactArithmetic() && !options.DoTolerant()) || !HasDoubledTriangle());
+  // Only exact operands are all cut along themselves, and a caller may have handed in a surface twice.
+  QOR_ASSERT(!_overlay.IsExactArithmetic() || !HasDoubledTriangle());
   ChooseStoredOperands();
   SpaceGraph graph = FindRegions(false);
   if (graph.HasContradiction() && _isOrderDoubtful)
