@@ -50,20 +50,23 @@ class QOR_EXPORT QORPolyVoxelConvexHull {
     int width, height;
   };
 
-  int GetIndex(const Cell& cell) const { return (cell[2] * _counts[1] + cell[1]) * _counts[0] + cell[0]; }
-  bool IsOutside(const Cell& cell) const;
+  int GetIndex(const Cell& cell) const {
+    return ((cell[2] + 1) * (_counts[1] + 2) + cell[1] + 1) * (_counts[0] + 2) + cell[0] + 1;
+  }
+  /// Returns the way in `_cells` over the lower and the upper side across each axis.
+  std::array<int, 6> GetSteps() const;
   /// The corners are measured in cells.
   void AddTriangle(const std::array<QORMathVector, 3>& corners);
   void FloodOutside();
-  /// Covers the outer sides of the cells in a layer across an axis, lower or upper ones.
-  std::vector<Rectangle> FindRectangles(int axis, bool isUpper, int layer) const;
+  /// Adds rectangles over the lower or upper sides of cells that lie in one layer across an axis.
+  void CoverSides(int axis, bool isUpper, std::vector<Cell>& cells, std::vector<Rectangle>& rectangles) const;
   std::vector<Rectangle> FindRectangles() const;
   /// What gives each thread one range, unless these would be short.
   std::size_t GetGrain(std::size_t count, std::size_t least) const;
 
   QORMathBox _box;
   Cell _counts{};
-  std::vector<State> _cells;
+  std::vector<State> _cells;  ///< with a rim around the grid that nothing touches
   QORPolyVoxelConvexHullObserver* _observer = nullptr;
   int _nbThreads = 1;
   bool _mergeSides = false;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 #include <unordered_map>
+#include <utility>
 
 #include "PolyForEachRange.h"
 #include "QORIPolyMesh.h"
@@ -30,7 +31,7 @@ HRESULT QORPolyVoxelConvexHull::DefineGrid(const QORMathBox& box, int nx, int ny
   if (!(box.Volume() > 0) || !std::isfinite(box.Volume()) || std::min({nx, ny, nz}) < 1 ||
       1.0 * nx * ny * nz > MaxNbCells)
     return E_INVALIDARG;
-  _cells.assign(nx * ny * nz, Unknown);
+  _cells.assign((nx + 2) * (ny + 2) * (nz + 2), Unknown);
   _box = box;
   _counts = {nx, ny, nz};
   return S_OK;
@@ -108,88 +109,78 @@ void QORPolyVoxelConvexHull::AddTriangle(const std::array<QORMathVector, 3>& cor
   });
 }
 
-bool QORPolyVoxelConvexHull::IsOutside(const Cell& cell) const {
-  for (int axis = 0; axis < 3; ++axis)
-    if (cell[axis] < 0 || cell[axis] >= _counts[axis]) return true;
-  return _cells[GetIndex(cell)] == Outside;
+std::array<int, 6> QORPolyVoxelConvexHull::GetSteps() const {
+  const int row = _counts[0] + 2, layer = row * (_counts[1] + 2);
+  return {-1, 1, -row, row, -layer, layer};
 }
 
 void QORPolyVoxelConvexHull::FloodOutside() {
   std::replace(_cells.begin(), _cells.end(), Outside, Unknown);
-  std::vector<Cell> open;
-  const auto enter = [&](const Cell& cell) {
-    if (IsOutside(cell) || _cells[GetIndex(cell)] == Touched) return;
-    _cells[GetIndex(cell)] = Outside;
-    open.push_back(cell);
-  };
-  ForEachCell({}, _counts, [&](const Cell& cell) {
-    for (int axis = 0; axis < 3; ++axis)
-      if (cell[axis] == 0 || cell[axis] == _counts[axis] - 1) enter(cell);
-  });
-  while (!open.empty()) {
-    const Cell cell = open.back();
-    open.pop_back();
-    for (int side = 0; side < 6; ++side) {
-      Cell next = cell;
-      next[side / 2] += side % 2 ? 1 : -1;
-      enter(next);
-    }
-  }
+  const std::array<int, 6> steps = GetSteps();
+  // From the rim a step leads to the grid, to the rim again, or out of the list.
+  for (std::vector<int> front = {0}, next; !front.empty(); front.swap(next), next.clear())
+    for (const int cell : front)
+      for (const int step : steps) {
+        const auto entered = static_cast<std::size_t>(cell + step);
+        if (entered >= _cells.size() || _cells[entered] != Unknown) continue;
+        _cells[entered] = Outside;
+        next.push_back(cell + step);
+      }
 }
 
-std::vector<QORPolyVoxelConvexHull::Rectangle> QORPolyVoxelConvexHull::FindRectangles(int axis, bool isUpper,
-                                                                                      int layer) const {
+void QORPolyVoxelConvexHull::CoverSides(int axis, bool isUpper, std::vector<Cell>& cells,
+                                        std::vector<Rectangle>& rectangles) const {
   const int u = (axis + 2 - isUpper) % 3, v = (axis + 1 + isUpper) % 3;
+  std::ranges::sort(cells, {}, [&](const Cell& cell) { return std::pair(cell[v], cell[u]); });
   std::vector<bool> isOpen(_counts[u] * _counts[v]);
   const auto at = [&](int x, int y) { return isOpen[y * _counts[u] + x]; };
-  Cell cell;
-  cell[axis] = layer;
-  for (cell[v] = 0; cell[v] < _counts[v]; ++cell[v])
-    for (cell[u] = 0; cell[u] < _counts[u]; ++cell[u]) {
-      Cell next = cell;
-      next[axis] += isUpper ? 1 : -1;
-      at(cell[u], cell[v]) = !IsOutside(cell) && IsOutside(next);
-    }
+  for (const Cell& cell : cells) at(cell[u], cell[v]) = true;
 
-  std::vector<Rectangle> rectangles;
-  for (int y = 0; y < _counts[v]; ++y)
-    for (int x = 0; x < _counts[u]; ++x) {
-      if (!at(x, y)) continue;
-      int endX = x + 1, endY = y + 1;
-      const auto isRowOpen = [&] {
-        for (int i = x; i < endX; ++i)
-          if (!at(i, endY)) return false;
-        return true;
-      };
-      while (_mergeSides && endX < _counts[u] && at(endX, y)) ++endX;
-      while (_mergeSides && endY < _counts[v] && isRowOpen()) ++endY;
-      for (int j = y; j < endY; ++j)
-        for (int i = x; i < endX; ++i) at(i, j) = false;
-      Rectangle& rectangle = rectangles.emplace_back(Rectangle{{}, u, v, endX - x, endY - y});
-      rectangle.corner[axis] = layer + isUpper;
-      rectangle.corner[u] = x;
-      rectangle.corner[v] = y;
-    }
-  return rectangles;
+  for (const Cell& cell : cells) {
+    const int x = cell[u], y = cell[v];
+    if (!at(x, y)) continue;
+    int endX = x + 1, endY = y + 1;
+    const auto isRowOpen = [&] {
+      for (int i = x; i < endX; ++i)
+        if (!at(i, endY)) return false;
+      return true;
+    };
+    while (_mergeSides && endX < _counts[u] && at(endX, y)) ++endX;
+    while (_mergeSides && endY < _counts[v] && isRowOpen()) ++endY;
+    for (int j = y; j < endY; ++j)
+      for (int i = x; i < endX; ++i) at(i, j) = false;
+    Rectangle& rectangle = rectangles.emplace_back(Rectangle{cell, u, v, endX - x, endY - y});
+    rectangle.corner[axis] += isUpper;
+  }
 }
 
 std::vector<QORPolyVoxelConvexHull::Rectangle> QORPolyVoxelConvexHull::FindRectangles() const {
   struct Layer {
-    int axis, index;
+    std::vector<Cell> open[2];  ///< cells with the outside beyond their lower and upper sides
     std::vector<Rectangle> rectangles;
   };
-  std::vector<Layer> layers;
-  for (int axis = 0; axis < 3; ++axis)
-    for (int index = 0; index < _counts[axis]; ++index) layers.push_back({axis, index, {}});
-  const auto find = [&](std::size_t begin, std::size_t end, unsigned) {
-    for (std::size_t i = begin; i < end; ++i)
-      for (const bool isUpper : {false, true})
-        for (const Rectangle& found : FindRectangles(layers[i].axis, isUpper, layers[i].index))
-          layers[i].rectangles.push_back(found);
-  };
-  Poly::ForEachRange(layers.size(), GetGrain(layers.size(), 1), find);
+  std::vector<Layer> layers[3];
+  for (int axis = 0; axis < 3; ++axis) layers[axis].resize(_counts[axis]);
+  const std::array<int, 6> steps = GetSteps();
+  ForEachCell({}, _counts, [&](const Cell& cell) {
+    const int index = GetIndex(cell);
+    if (_cells[index] == Outside) return;
+    for (int side = 0; side < 6; ++side)
+      if (_cells[index + steps[side]] == Outside)
+        layers[side / 2][cell[side / 2]].open[side % 2].push_back(cell);
+  });
+
   std::vector<Rectangle> all;
-  for (const Layer& layer : layers) all.insert(all.end(), layer.rectangles.begin(), layer.rectangles.end());
+  for (int axis = 0; axis < 3; ++axis) {
+    const auto cover = [&](std::size_t begin, std::size_t end, unsigned) {
+      for (std::size_t i = begin; i < end; ++i)
+        for (const bool isUpper : {false, true})
+          CoverSides(axis, isUpper, layers[axis][i].open[isUpper], layers[axis][i].rectangles);
+    };
+    Poly::ForEachRange(layers[axis].size(), GetGrain(layers[axis].size(), 1), cover);
+    for (const Layer& layer : layers[axis])
+      all.insert(all.end(), layer.rectangles.begin(), layer.rectangles.end());
+  }
   return all;
 }
 
