@@ -1,5 +1,7 @@
 #include "PolyOverlayRegularizeOperator.h"
 
+#include <algorithm>
+
 #include "PolyOverlayBarFlips.h"
 #include "PolyOverlayDelaunayRefiner.h"
 #include "PolyOverlayElementLookups.h"
@@ -27,6 +29,9 @@ constexpr double CircumradiusInResolutions = 10;
 constexpr int MaxSplitsOfBar = 6;
 /// Splits make new bars, which the limit above does not stop. So many steps for each triangle of the set do.
 constexpr std::size_t MaxStepsPerTriangle = 100;
+/// A split of a bar also cuts all other triangles there. Where many cross, these become more thin ones than
+/// go, and cutting on would only feed itself. A few neighbours more mean nothing.
+constexpr std::size_t MaxGrowth = 2, FewTriangles = 100;
 constexpr double FlipAngle = 1;
 constexpr int NbPasses = 10;
 /// Each pass halves a thin triangle at best. One whose squared aspect is larger is still too thin after all
@@ -55,8 +60,11 @@ HRESULT RegularizeOperator::RemoveThinTriangles(const Triangles& triangles) {
   std::map<Bar, int> nbSplits;
   HRESULT code = S_OK;
   Triangle key;
+  const std::size_t most = MaxGrowth * std::max<std::size_t>(triangles.Size(), FewTriangles);
   for (std::size_t stepsLeft = MaxStepsPerTriangle * triangles.Size();
-       stepsLeft > 0 && SUCCEEDED(code) && edits.changedTriangles.GetOneElement(key) == S_OK; --stepsLeft) {
+       stepsLeft > 0 && SUCCEEDED(code) && edits.changedTriangles.Size() <= most &&
+       edits.changedTriangles.GetOneElement(key) == S_OK;
+       --stepsLeft) {
     edits.changedTriangles.Remove(key);
     code = RemoveIfThin(key, nbSplits);
   }
