@@ -272,6 +272,21 @@ TEST(BodyBoolean, TurnsEachShellThatIsInsideOut) {
     }
 }
 
+/// What lies around a shell is counted along a line. That may leave the block through a face and enter it
+/// just where two others meet.
+TEST(BodyBoolean, TurnsAShellBelowAnEdge) {
+  const Soup block = Tetrahedron({0, 0, 5}, {10, 0, 15}, {-10, 10, 15}, {-10, -10, 15});
+  for (double y = -5; y <= 0; y += 0.5) {
+    const Soup below = Reversed(Box({0, y, -5}, {5, y + 5, 0}));
+    QORPolyBody* result = nullptr;
+    ASSERT_EQ(QORPolyBodyBoolean().Run(*MakeSolid(Together({block, below})), nullptr,
+                                       *MakeSolid(Box({-20, -20, -20}, {20, 20, 20})), nullptr,
+                                       QORPolyBoolean::eBooleanIntersection, result),
+              S_OK);
+    EXPECT_NEAR(Volume(ToSoup(*BodyPtr::Attach(result))), 2000.0 / 3 + 125, 1e-9) << y;
+  }
+}
+
 TEST(BodyBoolean, TrimsASurface) {
   Random random(1);
   const BodyPtr sheet = MakeBody(Sheet(10, 10, 3, 3, 0, random), std::vector<int>(18, 0));

@@ -122,13 +122,18 @@ class QuickShells {
   static double GetArea(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
     return (a.x - c.x) * (b.y - c.y) - (a.y - c.y) * (b.x - c.x);
   }
+  /// Tells whether a point lies to the left of a side, given the area between them. One on the side counts as
+  /// moved a little along x, and even less along y.
+  static bool IsLeft(const QORMathPoint& from, const QORMathPoint& to, double area) {
+    return area != 0 ? area > 0 : from.y != to.y ? from.y > to.y : from.x < to.x;
+  }
   /// Returns 1 if a line that rises from the point leaves the operand through the triangle, -1 if it enters
-  /// it there, else 0.
+  /// it there, else 0. A side that the line meets belongs to just one of the triangles beside it.
   static int GetCrossingAbove(const QORMathPoint& point, const Points& triangle) {
     const auto& [a, b, c] = triangle;
     const double atC = GetArea(a, b, point), atA = GetArea(b, c, point), atB = GetArea(c, a, point);
-    const bool looksUp = atA > 0 && atB > 0 && atC > 0;
-    if (!looksUp && !(atA < 0 && atB < 0 && atC < 0)) return 0;
+    const bool looksUp = IsLeft(a, b, atC);
+    if (IsLeft(b, c, atA) != looksUp || IsLeft(c, a, atB) != looksUp) return 0;
     const double height =
         (atA * (a.z - point.z) + atB * (b.z - point.z) + atC * (c.z - point.z)) / (atA + atB + atC);
     return height <= 0 ? 0 : looksUp ? 1 : -1;
