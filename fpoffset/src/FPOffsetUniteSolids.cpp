@@ -60,20 +60,21 @@ MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const MeshShells& shells, bool i
 zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVector& shift) {
   if (body.GetNbVolumes() != 0) return nullptr;
   const MeshPtr mesh = MakeMesh();
-  const QORMathTransformation move(shift);
-  ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, &move));
+  ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, nullptr));
   const MeshShells shells(*mesh);
   const std::vector<char> isTurned = shells.FindTurned();
   const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;
   if (!isAnyTurned && !shells.MayMeet()) return nullptr;
 
   const MeshPtr solids = TakeShells(*mesh, shells, true, isTurned), united = MakeMesh();
-  ThrowIfFailed(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *solids, nullptr, *MakeMesh(),
+  // Only the union moves them, since it knows from their digits how far a file has rounded them.
+  const QORMathTransformation move(shift);
+  ThrowIfFailed(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *solids, &move, *MakeMesh(),
                                             nullptr, *united, nullptr));
   // Wherever solids touch or overlap, some of their surface has gone.
   constexpr double Rounding = 1e-12;
   if (!isAnyTurned && GetArea(*united) >= (1 - Rounding) * GetArea(*solids)) return nullptr;
-  ThrowIfFailed(QORPolyMeshCopier::Copy(*TakeShells(*mesh, shells, false, isTurned), nullptr, *united));
+  ThrowIfFailed(QORPolyMeshCopier::Copy(*TakeShells(*mesh, shells, false, isTurned), &move, *united));
   const auto result = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*united);
   if (!result) ThrowExceptionHR(E_FAIL);
   return result;

@@ -162,6 +162,15 @@ TEST(FPOffset, SolidsThatTouchGrowAlikeWhereverTheyArePut) {
     for (const int axis : {0, 1, 2}) p[axis] = std::ldexp(std::round(std::ldexp(p[axis], 20)), -20);
   const QORMathTransformation way(QORMathVector(1 << 20, -(1 << 21), 0));  // rounds no point
   expectAlike(Offset(Moved(near, way), 0.5, false), Offset(near, 0.5, false));
+
+  // Where a file has rounded them, only their digits tell that they touch.
+  const auto putInFile = [&](double x) {
+    Soup moved = Moved(part, QORMathTransformation(QORMathVector(x, 0, 0)) * turn);
+    for (QORMathPoint& p : moved.points)
+      for (const int axis : {0, 1, 2}) p[axis] = std::round(1e4 * p[axis]) / 1e4;
+    return moved;
+  };
+  expectAlike(Offset(putInFile(90), 0.5, false), Offset(putInFile(0), 0.5, false));
 }
 
 TEST(FPOffset, FlatFacesOfManyTrianglesLeaveNoneWithoutHeight) {
