@@ -35,9 +35,8 @@ class BlocOffset {
   std::vector<char> FindOpenContacts(const CoveredContacts::Contacts& contacts) const;
   void RemoveCoveredContacts(CoveredContacts::Contacts& contacts);
   QORPolyOverlayFace& GetOffsetFace() const;
-  /// What rounding has flattened would cross its neighbours.
-  void RemoveFlatResult();
-  /// Puts the result where the body is.
+  /// Puts the result where the body is, without what rounding has flattened, which would cross its
+  /// neighbours.
   void MoveBack();
   void Dump(const char* prefix) const;
 

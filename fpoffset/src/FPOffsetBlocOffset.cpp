@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "FPOffsetDebug.h"
 #include "FPOffsetExtractor.h"
@@ -195,31 +196,27 @@ void BlocOffset::Dump(const char* prefix) const {
     QORPolyStreamPolyBody(GetDumpPath(prefix) + "_0.poly", *_overlay->GetOperand(0)->editable);
 }
 
-void BlocOffset::RemoveFlatResult() {
-  constexpr double Noise = 1e-12;  // of the coordinates, as where the extractor closes gaps
+void BlocOffset::MoveBack() {
+  constexpr double Noise = 1e-12;  // of the coordinates so far, as where the extractor closes gaps
+  constexpr double Rounding = 2 * std::numeric_limits<double>::epsilon();  // of those from now on
+  const auto getReach = [](const QORMathPoint& p) {
+    return std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  };
   QORPolyMeshImpl& mesh = *GetOffsetFace().mesh;
-  double reach = 0;
-  QORMathPoint p;
+  double noise = 0;
   for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
-    ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
-    reach = std::max({reach, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+    QORMathPoint position;
+    ThrowIfFailed(mesh.GetVertexPosition(vertex, position));
+    const QORMathPoint moved = position + _operand.shift;
+    ThrowIfFailed(mesh.SetVertexPosition(vertex, moved));
+    noise = std::max({noise, Noise * getReach(position), Rounding * getReach(moved)});
   }
   RemoveFlatTriangles(
-      mesh, [noise = Noise * reach](int) { return noise; },
+      mesh, [noise](int) { return noise; },
       [this](int part, int triangle) {
         _blocks.labels.SetLabel(part, _blocks.labels.Get(triangle));
         _blocks.triangleFiliation.Merge(part, triangle);
       });
-}
-
-void BlocOffset::MoveBack() {
-  if (_operand.shift == QORMathVector()) return;
-  QORPolyMeshImpl& mesh = *GetOffsetFace().mesh;
-  QORMathPoint position;
-  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
-    ThrowIfFailed(mesh.GetVertexPosition(vertex, position));
-    ThrowIfFailed(mesh.SetVertexPosition(vertex, position + _operand.shift));
-  }
 }
 
 zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
@@ -229,7 +226,6 @@ zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
   Extractor extractor(*_overlay, GetOffsetFace(), _blocks.labels, GetOutside(), _probe.get());
   if (!extractor.Run()) return nullptr;
   MoveBack();
-  RemoveFlatResult();
   Dump("BeforeTopoOptim_");
   TopoOptimizer optimizer(*GetOffsetFace().mesh, _blocks.labels, _blocks.triangleFiliation);
   optimizer.Run(_overlay->GetThreadMode());

@@ -159,8 +159,8 @@ TEST(FPOffset, SolidsThatTouchGrowAlikeWhereverTheyArePut) {
 
   Soup near = Moved(part, turn);
   for (QORMathPoint& p : near.points)
-    for (const int axis : {0, 1, 2}) p[axis] = std::ldexp(std::round(std::ldexp(p[axis], 20)), -20);
-  const QORMathTransformation way(QORMathVector(1 << 20, -(1 << 21), 0));  // rounds no point
+    for (const int axis : {0, 1, 2}) p[axis] = std::ldexp(std::round(std::ldexp(p[axis], 12)), -12);
+  const QORMathTransformation way(QORMathVector(0x1p38, -0x1p39, 0));  // rounds no point
   expectAlike(Offset(Moved(near, way), 0.5, false), Offset(near, 0.5, false));
 
   // Where a file has rounded them, only their digits tell that they touch.
