@@ -29,16 +29,17 @@ class QOR_EXPORT QORPolyPPRobotConfigurationDistance : public QORPolyPPConfigura
   std::vector<Travel> GetTravels(const QORPolyPPPosition& a, const QORPolyPPPosition& b, int base = -1) const;
 
  private:
-  struct Joint {
-    int parent;          ///< the joint that carries this one; -1 for none
-    double speed;        ///< the farthest that a point moves for a unit of the joint's value
-    double speedOfRest;  ///< the same for what the joint does not carry, as seen from what it carries
-    bool turns;
+  /// A body with the joint that carries it, which the root has not.
+  struct Link {
+    int parent;       ///< -1 for the root
+    double radius;    ///< how far the body reaches from its joint
+    double toParent;  ///< from the joint to that of the parent when that one has not slid
+    PPRobotJointModel::DofMovement movement;
   };
 
   zul::SharedPtr<PPRobot> _robot;
   std::vector<std::vector<QORMathPoint>> _samples;  ///< of each part, in its own coordinates
-  std::vector<Joint> _joints;
-  std::vector<int> _carriers;  ///< of each part the joint that carries it; -1 for the root
-  std::vector<int> _tips;      ///< numbers of samples
+  std::vector<Link> _links;                         ///< joint i carries number i + 1
+  std::vector<int> _linkOfPart;
+  std::vector<int> _tips;  ///< numbers of samples
 };

@@ -30,39 +30,23 @@ QORPolyPPRobotConfigurationDistance::QORPolyPPRobotConfigurationDistance(zul::Sh
     if (!_samples[i].empty() && std::ranges::count(leafs, ids[i]) > 0) _tips.push_back(i);
 
   const auto branches = PPRobotNodeModel::GetBranches(_robot->GetRobotModel()->GetRoot());
-  for (size_t i = 0; i < branches.size(); ++i)
-    if (branches[i].node) _carriers.push_back(static_cast<int>(i) - 1);
-
   // The origin of a body's own joint, in its coordinates; the root has none.
   const auto getOrigin = [&](int i) {
     return i > 0 ? branches[i].joint->GetFrameInChild().GetOrigin() : QORMathPoint();
   };
-  const auto getStroke = [&](int i) {
-    if (i == 0 || branches[i].joint->GetMovement() != PPRobotJointModel::Translation) return 0.0;
-    double low, high;
-    branches[i].joint->GetDofLimits(low, high);
-    return std::max(std::abs(low), std::abs(high));
-  };
-  const auto getLink = [&](int i) {
-    return branches[i].joint->GetFrameInParent().GetOrigin().DistanceTo(getOrigin(branches[i].parent));
-  };
-  // From the tips to the root: how far from its joint a body and all that it carries can be.
-  std::vector<double> reach(branches.size());
-  for (int i = static_cast<int>(branches.size()); i-- > 0;) {
-    if (branches[i].node)
-      for (const QORMathPoint& point : Sample(bodies, branches[i].node->GetBodyId()))
-        reach[i] = std::max(reach[i], point.DistanceTo(getOrigin(i)));
-    if (i > 0)
-      reach[branches[i].parent] = std::max(reach[branches[i].parent], getLink(i) + getStroke(i) + reach[i]);
-  }
-  // From the root to the tips: how far from the joint the rest of the robot can be.
-  std::vector<double> rest(branches.size());
-  for (int i = 1; i < std::ssize(branches); ++i) {
+  for (int i = 0; i < std::ssize(branches); ++i) {
     const auto& [joint, node, parent] = branches[i];
-    rest[i] = getLink(i) + getStroke(parent) + std::max(reach[parent], rest[parent]);
-    const bool turns = joint->GetMovement() == PPRobotJointModel::Rotation;
-    const double slide = joint->GetMovement() == PPRobotJointModel::Translation ? 1 : 0;
-    _joints.push_back({parent - 1, turns ? reach[i] : slide, turns ? rest[i] : slide, turns});
+    Link link{parent, 0, 0, PPRobotJointModel::Rigid};
+    if (joint) {
+      link.toParent = joint->GetFrameInParent().GetOrigin().DistanceTo(getOrigin(parent));
+      link.movement = joint->GetMovement();
+    }
+    if (node) {
+      _linkOfPart.push_back(i);
+      for (const QORMathPoint& point : Sample(bodies, node->GetBodyId()))
+        link.radius = std::max(link.radius, point.DistanceTo(getOrigin(i)));
+    }
+    _links.push_back(link);
   }
 }
 
@@ -92,14 +76,10 @@ void QORPolyPPRobotConfigurationDistance::GetImage(const QORPolyPPPosition& posi
 
 HRESULT QORPolyPPRobotConfigurationDistance::TravelLength(const QORPolyPPPosition& a,
                                                           const QORPolyPPPosition& b, double& length) const {
-  if (a.Dimension() != _joints.size() || b.Dimension() != _joints.size()) return E_INVALIDARG;
-  std::vector<double> travel(_joints.size());
+  const size_t nbJoints = std::max<size_t>(_links.size(), 1) - 1;
+  if (a.Dimension() != nbJoints || b.Dimension() != nbJoints) return E_INVALIDARG;
   length = a.IsFinite() && b.IsFinite() ? 0 : HUGE_VAL;
-  for (size_t i = 0; i < _joints.size(); ++i) {
-    travel[i] =
-        std::abs(b[i] - a[i]) * _joints[i].speed + (_joints[i].parent < 0 ? 0 : travel[_joints[i].parent]);
-    length = std::max(length, travel[i]);
-  }
+  for (const Travel& travel : GetTravels(a, b)) length = std::max(length, travel.length);
   return S_OK;
 }
 
@@ -109,30 +89,48 @@ HRESULT QORPolyPPRobotConfigurationDistance::TravelLength(const QORPolyPPPositio
 // eighth.
 std::vector<QORPolyPPRobotConfigurationDistance::Travel> QORPolyPPRobotConfigurationDistance::GetTravels(
     const QORPolyPPPosition& a, const QORPolyPPPosition& b, int base) const {
+  const int nbLinks = static_cast<int>(_links.size());
+  const auto getStroke = [&](int i) {
+    const bool slides = _links[i].movement == PPRobotJointModel::Translation;
+    return slides ? std::max(std::abs(a[i - 1]), std::abs(b[i - 1])) : 0;
+  };
+  // From the tips to the root: how far from its joint a body and all that it carries can be.
+  std::vector<double> reach(nbLinks), rest(nbLinks);
+  for (int i = nbLinks; i-- > 0;) {
+    const auto& [parent, radius, toParent, movement] = _links[i];
+    reach[i] = std::max(reach[i], radius);
+    if (i > 0) reach[parent] = std::max(reach[parent], toParent + getStroke(i) + reach[i]);
+  }
+  // From the root to the tips: how far from the joint the rest of the robot can be.
+  for (int i = 1; i < nbLinks; ++i) {
+    const int parent = _links[i].parent;
+    rest[i] = _links[i].toParent + getStroke(parent) + std::max(reach[parent], rest[parent]);
+  }
+
   struct Chain : Travel {
     double turn = 0;
     bool isKnown = false;
   };
-  std::vector<Chain> chains(_joints.size() + 1);  // the root's, and then that of what each joint carries
-  const auto cross = [&](const Chain& before, int joint, double speed) {
-    const double change = std::abs(b[joint] - a[joint]), way = change * speed;
+  std::vector<Chain> chains(nbLinks);
+  const auto cross = [&](const Chain& before, int link, double radius) {
+    const double change = std::abs(b[link - 1] - a[link - 1]);
+    const bool turns = _links[link].movement == PPRobotJointModel::Rotation;
+    const bool slides = _links[link].movement == PPRobotJointModel::Translation;
+    const double way = turns ? change * radius : slides ? change : 0;
     Chain chain = before;
-    if (_joints[joint].turns) chain.turn += change;
+    if (turns) chain.turn += change;
     chain.length += way;
     chain.sag += way * (before.turn + chain.turn) / 8;
     return chain;
   };
   // Seen from the base, each joint below it moves all but what it carries.
-  int link = base < 0 ? 0 : _carriers[base] + 1;
-  chains[link].isKnown = true;
-  while (link > 0) {
-    const auto& [parent, speed, speedOfRest, turns] = _joints[link - 1];
-    chains[parent + 1] = cross(chains[link], link - 1, speedOfRest);
-    link = parent + 1;
-  }
-  for (int i = 0; i < std::ssize(_joints); ++i)
-    if (!chains[i + 1].isKnown) chains[i + 1] = cross(chains[_joints[i].parent + 1], i, _joints[i].speed);
+  int link = base < 0 ? 0 : _linkOfPart[base];
+  if (nbLinks > 0) chains[link].isKnown = true;
+  for (; link > 0; link = _links[link].parent)
+    chains[_links[link].parent] = cross(chains[link], link, rest[link]);
+  for (int i = 1; i < nbLinks; ++i)
+    if (!chains[i].isKnown) chains[i] = cross(chains[_links[i].parent], i, reach[i]);
   std::vector<Travel> travels;
-  for (const int joint : _carriers) travels.push_back(chains[joint + 1]);
+  for (const int i : _linkOfPart) travels.push_back(chains[i]);
   return travels;
 }

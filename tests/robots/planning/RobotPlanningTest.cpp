@@ -222,7 +222,7 @@ TEST(RobotDistance, NoPointGetsFartherThanTold) {
       if (id == 0) continue;
       const auto joint = zul::MakeShared<Joint>();
       joint->SetMovement(test::UniformInt(random, 0, 3) ? Joint::Rotation : Joint::Translation);
-      joint->SetDofLimits(-3, 3);
+      joint->SetDofLimits(0, 0);  // A way may lead out of them.
       joint->SetFrameInParent(makeFrame());
       joint->SetFrameInChild(makeFrame());
       joint->SetChildBody(nodes[id]);
