@@ -8,8 +8,8 @@ namespace PolyOverlay {
 /// them, but misses those that share vertices with a larger one in the mesh of a face.
 bool MayHaveShellInsideOut(const QORPolyOverlayOperand& operand);
 
-/// Gives the closed shells of an operand that are inside out the opposite jumps, so that they enclose the same
-/// space as if they were not. `Poly::MeshShells::FindTurned` says which ones are.
+/// Gives the closed shells of an operand that are inside out the opposite jumps, so that they enclose the
+/// same space as if they were not. `Poly::MeshShells::FindTurned` says which ones are.
 void TurnShellsOutwards(QORPolyOverlayOperand& operand);
 
 }  // namespace PolyOverlay
