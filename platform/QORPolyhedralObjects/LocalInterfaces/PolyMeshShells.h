@@ -17,7 +17,6 @@ class MeshShells {
     double volume = 0;     ///< below 0 if it is closed and its triangles look inwards
     double area = 0;
     double lids = 0;  ///< the areas that its borders span, but for single missing triangles
-    int largest = 0;  ///< its largest triangle
     /// Returns true if it looks like a solid that lacks triangles, or has some turned over, rather than like
     /// a sheet.
     bool IsNearlyClosed() const;
@@ -32,7 +31,7 @@ class MeshShells {
   bool MayMeet() const;
   const Shell& Get(int triangle) const { return _shells[_shellOf[triangle]]; }
   /// Tells for each triangle whether it has to be turned over. A closed shell that looks inwards bounds a
-  /// cavity if there is material around it. Otherwise it is inside out, and is turned with all that lies in
+  /// cavity if it lies wholly in material. Otherwise it is inside out, and is turned with all that lies in
   /// it, so that its cavities stay cavities.
   std::vector<char> FindTurned() const;
 

@@ -5,12 +5,14 @@
 #include <functional>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <tuple>
 
 #include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "PolyLineDepths.h"
 #include "PolyWeldPoints.h"
+#include "QORMathBox.h"
 
 namespace Poly {
 
@@ -108,37 +110,43 @@ std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
   return pieces.FindAll();
 }
 
-/// Tells which shells of a mesh lie around another one.
+/// Measures how much of a closed shell lies in others, along parallel lines through it.
 class Surroundings {
  public:
-  Surroundings(const QORPolyMeshImpl& mesh, const std::vector<int>& shellOf)
-      : _mesh(mesh), _shellOf(shellOf) {}
-
-  void Add(int triangle) {
-    _depths.Add(GetCorners(triangle), 1);
-    _triangles.push_back(triangle);
+  /// Takes the triangles of all closed shells.
+  Surroundings(const QORPolyMeshImpl& mesh, const MeshShells& shells, const std::vector<int>& shellOf)
+      : _mesh(mesh), _shells(shells), _shellOf(shellOf), _trianglesOf(shells.GetAll().size()) {
+    for (int triangle = 1; triangle < std::ssize(shellOf); ++triangle) {
+      if (!shells.Get(triangle).isClosed) continue;
+      _depths.Add(GetCorners(triangle), 1);
+      _triangles.push_back(triangle);
+      _trianglesOf[shellOf[triangle]].push_back(triangle);
+    }
+    _depths.Build(CallingThread, &Along);
   }
-  void Build() { _depths.Build(CallingThread); }
 
-  /// Returns for each shell how often it encloses the one that has this triangle, which may have 0, too.
-  std::map<int, int> Find(int triangle, bool looksInwards) const {
-    const auto [a, b, c] = GetCorners(triangle);
-    const QORMathVector normal = (b - a) ^ (c - a);
+  /// Calls `visit(length, depths)` for each stretch of a line that lies within the shell, where `depths`
+  /// tells of each shell how often it encloses the stretch. Where no other shell reaches into this one, a
+  /// single line stands for all.
+  template <class Visit>
+  void ForEachStretch(int shell, const Visit& visit) const {
+    std::vector<QORMathPoint> places = SpreadPlaces(shell);
     std::vector<LineDepths<int>::Crossing> met;
-    _depths.GetCrossings(a + ((b - a) + (c - a)) / 3, looksInwards ? normal : -normal, met);
-    // Shells may touch, or reach a little out of each other. So the place is not on the shell, but halfway
-    // from there to its other side.
-    const auto other = std::ranges::find_if(met, [&](const auto& crossing) {
-      return crossing.height > 0 && _depths.IsClear(crossing) && GetShell(crossing) == _shellOf[triangle];
-    });
-    const double place = other == met.end() ? 0 : other->height / 2;
-    std::map<int, int> counts;
-    for (const auto& crossing : met)
-      if (crossing.height > place) counts[GetShell(crossing)] += crossing.change;
-    return counts;
+    if (const auto alone = FindLineAlone(shell, places)) places = {*alone};
+    std::map<int, int> depths;
+    for (const QORMathPoint& place : places) {
+      _depths.GetCrossings(place, Along, met);
+      depths.clear();
+      for (std::size_t i = 0; i + 1 < met.size(); ++i) {
+        depths[GetShell(met[i])] -= met[i].change;
+        if (depths[shell] != 0) visit(met[i + 1].height - met[i].height, depths);
+      }
+    }
   }
 
  private:
+  inline static const QORMathVector Along{0, 0, 1};
+
   std::array<QORMathPoint, 3> GetCorners(int triangle) const {
     std::array<QORMathPoint, 3> p;
     ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
@@ -148,10 +156,61 @@ class Surroundings {
     return _shellOf[_triangles[crossing.triangle]];
   }
 
+  /// Returns places on the shell that have equal parts of its area between them.
+  std::vector<QORMathPoint> SpreadPlaces(int shell) const {
+    constexpr int NbPlaces = 64;  // what they miss of a shell is less than a sixty-fourth of it
+    std::vector<QORMathPoint> places;
+    double passed = 0;  // the area of the triangles so far, in parts
+    for (const int triangle : _trianglesOf[shell]) {
+      const auto [a, b, c] = GetCorners(triangle);
+      const double own = ((b - a) ^ (c - a)).Norm() / 2 / _shells.GetAll()[shell].area * NbPlaces;
+      for (; places.size() + 0.5 < passed + own;)
+        places.push_back(GetPlace({a, b, c}, (places.size() + 0.5 - passed) / own));
+      passed += own;
+    }
+    return places;
+  }
+  /// Returns the place whose line is longest within the shell if no line meets another shell there.
+  std::optional<QORMathPoint> FindLineAlone(int shell, const std::vector<QORMathPoint>& places) const {
+    QORMathBox box;
+    for (const int triangle : _trianglesOf[shell])
+      for (const QORMathPoint& corner : GetCorners(triangle)) box.AddInside(corner);
+    std::optional<QORMathPoint> result;
+    double longest = 0;
+    std::vector<LineDepths<int>::Crossing> met;
+    for (const QORMathPoint& place : places) {
+      _depths.GetCrossings(place, Along, met, box.GetDiagonal() * Along);
+      const auto isOwn = [&](const auto& crossing) { return GetShell(crossing) == shell; };
+      const auto first = std::ranges::find_if(met, isOwn);
+      const auto end = std::find_if(met.rbegin(), met.rend(), isOwn).base();
+      if (first == met.end()) continue;
+      if (!std::all_of(first, end, isOwn)) return std::nullopt;
+      const double length = std::prev(end)->height - first->height;
+      if (length > longest) {
+        longest = length;
+        result = place;
+      }
+    }
+    return result;
+  }
+  /// Returns a place that has this share of the triangle's area on the side of its sharpest corner.
+  static QORMathPoint GetPlace(const std::array<QORMathPoint, 3>& p, double share) {
+    int tip = 0;
+    const auto getWidth = [&](int corner) {
+      return (p[(corner + 1) % 3] - p[(corner + 2) % 3]).SquareNorm();
+    };
+    for (const int corner : {1, 2})
+      if (getWidth(corner) < getWidth(tip)) tip = corner;
+    const QORMathVector toEnd = ((p[(tip + 1) % 3] - p[tip]) + (p[(tip + 2) % 3] - p[tip])) / 2;
+    return p[tip] + std::sqrt(share) * toEnd;
+  }
+
   const QORPolyMeshImpl& _mesh;
+  const MeshShells& _shells;
   const std::vector<int>& _shellOf;
   LineDepths<int> _depths;
-  std::vector<int> _triangles;  ///< in the order of `_depths`
+  std::vector<int> _triangles;                 ///< in the order of `_depths`
+  std::vector<std::vector<int>> _trianglesOf;  ///< by shell
 };
 
 }  // namespace
@@ -177,7 +236,6 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
 
   QORMathPoint origin;
   if (mesh.GetNbVertices() > 0) ThrowIfFailed(mesh.GetVertexPosition(1, origin));
-  std::vector<double> largest(_shells.size(), -1);
   for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
     QORMathPoint a, b, c;
     ThrowIfFailed(mesh.GetTrianglePoints(triangle, a, b, c));
@@ -185,10 +243,6 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
     Shell& shell = _shells[_shellOf[triangle]];
     shell.area += normal.Norm() / 2;
     shell.volume += (a - origin) * normal / 6;
-    if (double& most = largest[_shellOf[triangle]]; normal.Norm() > most) {
-      most = normal.Norm();
-      shell.largest = triangle;
-    }
   }
 
   // The bars of one border share their ends.
@@ -241,23 +295,37 @@ std::vector<char> MeshShells::FindTurned() const {
   const auto getSize = [this](int shell) { return std::abs(_shells[shell].volume); };
   std::ranges::stable_sort(closed, std::greater(), getSize);
 
-  Surroundings surroundings(_mesh, _shellOf);
-  for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle)
-    if (closed.size() > 1 && Get(triangle).isClosed) surroundings.Add(triangle);
-  surroundings.Build();
-
+  // A shell lies in another one, or in material, if no more of it is outside than rounding explains.
+  constexpr double Rounding = 1e-3;
   std::vector<char> isShellTurned(_shells.size());
+  std::optional<Surroundings> surroundings;
+  bool isAnyTurned = false;
   for (const int shell : closed) {
-    int material = 0;  // how often those around this one enclose it
-    int nearest = -1;
-    for (const auto& [around, count] : surroundings.Find(_shells[shell].largest, _shells[shell].volume < 0)) {
-      if (count == 0 || getSize(around) <= getSize(shell)) continue;
-      material += isShellTurned[around] ? -count : count;
-      if (nearest < 0 || getSize(around) < getSize(nearest)) nearest = around;
+    const bool isInsideOut = IsInsideOut(_shells[shell]);
+    if (!isInsideOut && !isAnyTurned) continue;
+    double length = 0, inMaterial = 0;
+    std::map<int, double> inOther;
+    if (shell != closed.front()) {
+      if (!surroundings) surroundings.emplace(_mesh, *this, _shellOf);
+      surroundings->ForEachStretch(shell, [&](double stretch, const auto& depths) {
+        int material = 0;
+        for (const auto& [other, depth] : depths) {
+          if (depth == 0 || getSize(other) <= getSize(shell)) continue;
+          material += isShellTurned[other] ? -depth : depth;
+          inOther[other] += stretch;
+        }
+        length += stretch;
+        if (material > 0) inMaterial += stretch;
+      });
     }
+    const double least = (1 - Rounding) * length;
+    int nearest = -1;
+    for (const auto& [other, within] : inOther)
+      if (within >= least && (nearest < 0 || getSize(other) < getSize(nearest))) nearest = other;
     const bool turnsWithNearest = nearest >= 0 && isShellTurned[nearest];
-    const bool looksInwards = IsInsideOut(_shells[shell]) != turnsWithNearest;
-    isShellTurned[shell] = turnsWithNearest != (looksInwards && material <= 0);
+    const bool isCavity = length > 0 && inMaterial >= least;
+    isShellTurned[shell] = turnsWithNearest != (isInsideOut != turnsWithNearest && !isCavity);
+    isAnyTurned |= isShellTurned[shell] != 0;
   }
   for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle)
     isTurned[triangle] = isShellTurned[_shellOf[triangle]];

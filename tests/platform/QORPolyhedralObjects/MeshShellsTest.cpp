@@ -22,7 +22,10 @@ TEST(MeshShells, SolidsLookOutwardsAndCavitiesIntoThem) {
       {"pocket that reaches out by rounding",
        {block, Reversed(Box({1, 1, 3}, {3, 3, 4 + Rounding}))},
        64 - 4},
-      {"bore that reaches out on both sides", {block, Reversed(Box({1, 1, -0.5}, {3, 3, 4.5}))}, 64 - 20},
+      {"turned pin that reaches out on both sides",
+       {block, Reversed(Box({1, 1, -0.5}, {3, 3, 4.5}))},
+       64 + 20},
+      {"pin in a turned solid", {Reversed(block), Box({1, 1, 1}, {3, 3, 5})}, 64 + 16},
       {"turned solid that reaches into another one", {block, Reversed(Box({3, 3, 3}, {6, 6, 6}))}, 64 + 27},
       {"turned solid with a common wall", {block, Reversed(Box({4, 0, 0}, {8, 4, 4}))}, 64 + 64}};
   for (const auto& [name, shells, volume] : cases) {
