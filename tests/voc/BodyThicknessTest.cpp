@@ -62,6 +62,19 @@ TEST(BodyOffset, TheInnerCornersOfAnLMoveWithAllTheirFaces) {
   EXPECT_NEAR(Volume(ToSoup(*meshOper.GetResult())), Grown, 1e-9);
 }
 
+TEST(BodyOffset, ALowTipInsideAFaceKeepsTheDistanceToAllItsSides) {
+  const QORMathPoint tip(2, 3, 1);
+  const Soup roof{{tip, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}}, {{0, 1, 2}, {0, 2, 3}, {0, 3, 1}}};
+  QORPolyBodyOffsetOperator oper;
+  oper.SetOffsetValue(1);
+  ASSERT_EQ(oper.Run(*MakeBody(roof)), S_OK);
+  const QORMathVector moved = ToSoup(*oper.GetResult()).points[0] - tip;
+  for (const auto& [a, b, c] : roof.triangles) {
+    const QORMathVector normal = (roof.points[b] - tip) ^ (roof.points[c] - tip);
+    EXPECT_NEAR(moved * normal.Normalized(), 1, 1e-12);
+  }
+}
+
 /// Many files close a gap between sides that are split at different points with a triangle without area. Once
 /// it is turned, rounding gives it any normal.
 TEST(BodyOffset, ATriangleWithoutAreaHasNoSay) {

@@ -27,8 +27,6 @@ struct NormalSum {
   void Add(const NormalSum& other);
   /// Multiplies all weights.
   void Scale(double factor);
-  /// Returns true if the planes bend by more than about 45 degrees, and so are not those of a smooth surface.
-  bool IsBent() const;
   /// Returns how far the point has to move for a distance of 1. Along the mean normal, the way given, it
   /// keeps all planes at the distance only where they lean evenly, and not where an inner bend ends at an
   /// outer one. So it also goes aside, until the squares of what the planes miss are least.

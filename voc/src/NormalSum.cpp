@@ -14,19 +14,19 @@ namespace {
 
 using Points = std::array<QORMathPoint, 3>;
 
-/// Returns true if the normal of a triangle says more about the rounding of its points than about the
-/// surface: that of doubles, or that of the floats in many files, of which nothing is known here but their
-/// precision.
+/// Returns true if rounding of its points may turn the normal of a triangle, so that an offset would miss its
+/// plane: that of doubles, or that of the floats in many files.
 bool IsThin(const Points& p) {
-  constexpr double LeastShare = 1e-5, MostTurn = 1e-3;
+  constexpr double MostTurn = 0.01;  // moves a point aside by no more than a hundredth of the distance
   double longest = 0, reach = 0;
   for (int k = 0; k < 3; ++k) {
     longest = std::max(longest, (p[(k + 1) % 3] - p[k]).Norm());
     for (int axis = 0; axis < 3; ++axis) reach = std::max(reach, std::fabs(p[k][axis]));
   }
-  const double least =
-      std::max(LeastShare * longest, std::numeric_limits<double>::epsilon() / MostTurn * reach);
-  return ((p[1] - p[0]) ^ (p[2] - p[0])).Norm() <= least * longest;
+  // A part may have been moved since its file was read, so that its own size counts, not its place.
+  const double rounding = std::max(std::numeric_limits<float>::epsilon() * longest,
+                                   std::numeric_limits<double>::epsilon() * reach);
+  return ((p[1] - p[0]) ^ (p[2] - p[0])).Norm() * MostTurn <= rounding * longest;
 }
 
 /// A triangle at a vertex that has no say there.
@@ -69,11 +69,6 @@ void NormalSum::Add(const NormalSum& other) {
       products.SetCoef(row, column, products.GetCoef(row, column) + other.products.GetCoef(row, column));
 }
 
-bool NormalSum::IsBent() const {
-  constexpr double CosineOfHalf = 0.92;
-  return normals.Norm() < CosineOfHalf * weights;
-}
-
 void NormalSum::Scale(double factor) {
   normals *= factor, weights *= factor;
   for (int row = 1; row <= 3; ++row)
@@ -82,7 +77,8 @@ void NormalSum::Scale(double factor) {
 }
 
 QORMathVector NormalSum::Improve(const QORMathVector& way) const {
-  // Planes that lean less than this against each other, in squares, are those of one smooth surface.
+  // The mean square of the sines between the planes and the way. Where it is less, no more than a hundredth
+  // of the distance is missing, and going aside for it could lead far away.
   constexpr double LeastLean = 0.01;
   constexpr double Rounding = 1e-12;
   QORMathVector along;  // the product of the matrix and the way

@@ -46,11 +46,10 @@ void QORPolyBodyOffsetThicknessImpl::DisplacePoint(std::span<const Place> places
   NormalSum planes;
   for (const Place& place : places) {
     const NormalRecord& record = _records.emplace_back(ComputeFaceVertexRecord(place, sum));
-    const NormalSum& own = place.face->sums[place.vertex];
-    if (!place.face->normals && own.IsBent())
-      planes.Add(own);
-    else
+    if (place.face->normals)
       planes.Add(record.normal, record.weight);
+    else
+      planes.Add(place.face->sums[place.vertex]);
   }
   const QORMathVector normal = sum.normals.Normalized();
 
