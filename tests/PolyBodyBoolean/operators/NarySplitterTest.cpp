@@ -140,6 +140,27 @@ TEST_P(NarySplitter, ASliceThinnerThanTwiceTheToleranceGoesToItsNeighbour) {
   EXPECT_TRUE(Gives(Prepare(MakeBox(_box), {MakeSheet(Plane(2, 1)), MakeSheet(Plane(2, 1.0019))}), {16, 48}));
 }
 
+/// A plate that is thinner than twice the tolerance is not divided, and may be refused.
+TEST_P(NarySplitter, ThinPlatesKeepTheirThickness) {
+  for (const double tolerances : {0.6, 4.0}) {
+    const double thickness = tolerances * QORGetDefaultTolerance().GetResolution();
+    const BodyPtr plate = MakeSolid(Box({-0.1, -0.05, 0}, {0.1, 0.05, thickness}));
+    Random random(1);
+    for (int i = 0; i < Cases(20); ++i) {
+      const QORMathLine axis({0, 0, 0}, RandomHull(random, 4).points[0].ToVector());
+      const QORMathTransformation turn(Uniform(random, 0, QOR2PI), axis);
+      QORPolyBodyNarySplitter splitter = Prepare(plate, {MakeSheet(Moved(Square(1), turn))});
+      const HRESULT code = splitter.Run();
+      if (tolerances < 1 && code == E_FAIL) continue;
+      ASSERT_EQ(code, S_OK) << i;
+      const std::vector<double> volumes = Volumes(*splitter.GetResult());
+      EXPECT_EQ(volumes.size(), tolerances < 1 ? 1u : 2u) << i;
+      const double whole = 0.02 * thickness;
+      EXPECT_NEAR(std::accumulate(volumes.begin(), volumes.end(), 0.0), whole, 0.01 * whole) << i;
+    }
+  }
+}
+
 TEST_P(NarySplitter, SlantedSheetsPartASolidCompletely) {
   Random random(3);
   for (int i = 0; i < Cases(6); ++i) {

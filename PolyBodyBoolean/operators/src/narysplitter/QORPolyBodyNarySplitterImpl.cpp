@@ -1,6 +1,7 @@
 #include "QORPolyBodyNarySplitterImpl.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "NarySplitterDesactivation.h"
@@ -9,6 +10,7 @@
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTests.h"
+#include "PolyOverlayEnclosedVolumes.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
@@ -116,6 +118,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::RunStages(const QORMathTransformation* fr
     if (_debug) _debug->EndStage(Debug::eNarySplitter, stage, _overlay.get(), code);
     return code;
   };
+  const double volume = GetEnclosedVolumes(*_overlay)[SplitNumber];
   const auto first = zul::MakeShared<QORProgressCallback>(stagesProgress, 0, 40);
   const auto second = zul::MakeShared<QORProgressCallback>(stagesProgress, 55, 85);
   HRESULT code = runStage(Debug::eSplitterSplitContacts, [&] { return ComputeSplitterVsSplit(*first); });
@@ -126,6 +129,11 @@ HRESULT QORPolyBodyNarySplitter::Impl::RunStages(const QORMathTransformation* fr
     });
   if (SUCCEEDED(code))
     code = runStage(Debug::eKeptConformity, [&] { return ComputeNonIgnoredConformity(*second); });
+  // Where the walls of the solid are as thin as the tolerance, their sides may have met.
+  constexpr double MostLoss = 0.01;
+  if (SUCCEEDED(code) &&
+      std::fabs(GetEnclosedVolumes(*_overlay)[SplitNumber] - volume) > MostLoss * std::fabs(volume))
+    code = E_FAIL;
   return FAILED(code) ? code : ComputeWNAndRemoveSmallElement(frame);
 }
 

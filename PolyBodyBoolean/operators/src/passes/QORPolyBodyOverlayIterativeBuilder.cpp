@@ -74,7 +74,9 @@ Builder::QORPolyBodyOverlayIterativeBuilder(QORPolyBodyOverlay& overlay)
       _passLimit(overlay.GetOptions().DoTolerant() ? TolerantPassLimit : PassLimit) {
   if (overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::Decimation))
     _clusterManager = std::make_shared<QORPolyOverlayClusterManager>(overlay, true);
-  _positions = std::make_shared<PositionClusterSave>(overlay, _clusterManager, GetPositionFromTipsCluster);
+  _positions = std::make_shared<PositionClusterSave>(
+      overlay, _clusterManager,
+      _overlayingTolerance != 0 ? GetPositionInPlanesOfTips : GetPositionFromTipsCluster);
 }
 
 Builder::~QORPolyBodyOverlayIterativeBuilder() = default;

@@ -23,6 +23,14 @@ QORPolyOverlayExactPoint GetExactPosition(const QORPolyOverlayTip* tip, HRESULT*
 /// the mean of the tips. Without a tip it is the largest double in each coordinate.
 QORMathPoint GetPositionFromTipsCluster(std::span<QORPolyOverlayTip* const> tips);
 
+/// Returns a better place than the usual one for tips that a tolerance brings together: if there is one near
+/// them that lies in the planes of all triangles around them, it is that. So a large triangle does not tilt
+/// because a small one beside it is cut or merged within the tolerance. In an overlay of a single body, whose
+/// gaps are to be closed, it is always the usual one.
+QORMathPoint MoveIntoPlanesOfTips(std::span<QORPolyOverlayTip* const> tips, const QORMathPoint& usual);
+/// Does that with the position of `GetPositionFromTipsCluster`.
+QORMathPoint GetPositionInPlanesOfTips(std::span<QORPolyOverlayTip* const> tips);
+
 /// Writes the unit normal at a tip, in which each face around it weighs as much as its angle there.
 void ComputeTipNormal(QORMathVector& normal, const QORPolyBodyOverlay& overlay, const Tip& tip);
 /// Computes the normal at a tip anew in each face around it that has normals. These faces become editable.

@@ -2,11 +2,15 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <cmath>
+#include <numbers>
+#include <vector>
 
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayExactVertexCache.h"
 #include "PolyOverlayIncidentCells.h"
 #include "PolyOverlayTipTriangleIterator.h"
+#include "QORMath3x3SymMatrix.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyComputeTriangleNormal.h"
@@ -33,6 +37,68 @@ QORMathPoint NearestToMean(const std::vector<QORMathPoint>& positions) {
                              return a.SquareDistanceTo(centre) < b.SquareDistanceTo(centre);
                            });
 }
+
+/// The planes of the triangles around some tips. Places are given by their way from an origin near the tips.
+class PlanesAround {
+ public:
+  /// Returns false if no triangle with an area lies around the tip.
+  bool Add(const QORPolyOverlayTip* tip, const QORMathPoint& origin) {
+    const std::size_t before = _planes.size();
+    for (const OrientedTriangle& around : TipTriangleIterator(tip)) {
+      if (IsTriangleDegenerated(around.face, around.triangle)) continue;
+      const QORMathPoint apex = around.GetPosition(0);
+      const QORMathVector across = (around.GetPosition(1) - apex) ^ (around.GetPosition(2) - apex);
+      const QORMathVector normal = across.Normalized();
+      _planes.push_back({normal, normal * (apex - origin), across.Norm() / 2});
+    }
+    return _planes.size() > before;
+  }
+
+  double GetFarthestDistance(const QORMathVector& place) const {
+    double farthest = 0;
+    for (const Plane& plane : _planes) farthest = std::max(farthest, plane.GetDistanceTo(place));
+    return farthest;
+  }
+
+  /// Returns the volume over which the triangles sweep if their corners at the tips go to a place.
+  double GetSweptVolume(const QORMathVector& place) const {
+    double volume = 0;
+    for (const Plane& plane : _planes) volume += plane.area * plane.GetDistanceTo(place) / 3;
+    return volume;
+  }
+
+  /// Returns the place with the least squared distances to the planes; of several, the one nearest to the
+  /// origin.
+  QORMathVector FindCommonPlace() const {
+    constexpr double LeastShare = 1e-6;  // Planes that differ by less than a thousandth count as one.
+    QORMath3x3SymMatrix matrix;
+    QORMathVector sum;
+    for (const Plane& plane : _planes) {
+      for (const int row : {0, 1, 2})
+        for (int column = row; column < 3; ++column)
+          matrix.SetCoef(row + 1, column + 1,
+                         matrix.GetCoef(row + 1, column + 1) + plane.normal[row] * plane.normal[column]);
+      sum += plane.normal * plane.height;
+    }
+    double values[3];
+    bool valid[3];
+    QORMathVector axes[3], place;
+    if (matrix.EigenVectors(values, valid, axes) != 3) return place;
+    for (const int i : {0, 1, 2})
+      if (values[i] > LeastShare * values[2]) place += axes[i] * (axes[i] * sum / values[i]);
+    return place;
+  }
+
+ private:
+  struct Plane {
+    QORMathVector normal;
+    double height;  ///< over the origin
+    double area;    ///< of the triangle
+
+    double GetDistanceTo(const QORMathVector& place) const { return std::fabs(normal * place - height); }
+  };
+  std::vector<Plane> _planes;
+};
 
 /// What the triangles of one face add up to at a tip.
 struct Fan {
@@ -99,6 +165,34 @@ QORMathPoint GetPositionFromTipsCluster(std::span<QORPolyOverlayTip* const> tips
   }
   if (ofTips.empty()) return {DBL_MAX, DBL_MAX, DBL_MAX};
   return NearestToMean(ofPoints.empty() ? ofTips : ofPoints);
+}
+
+QORMathPoint GetPositionInPlanesOfTips(std::span<QORPolyOverlayTip* const> tips) {
+  return MoveIntoPlanesOfTips(tips, GetPositionFromTipsCluster(tips));
+}
+
+QORMathPoint MoveIntoPlanesOfTips(std::span<QORPolyOverlayTip* const> tips, const QORMathPoint& usual) {
+  constexpr double ShareOfReach = 0.01;  // Planes that miss a place by so little agree about it.
+  double reach = 0;
+  for (const QORPolyOverlayTip* tip : tips) reach = std::max(reach, tip->position.DistanceTo(usual));
+  if (reach == 0 || tips.front()->GetOverlay()->GetNbOperands() < 2) return usual;
+
+  PlanesAround planes;
+  for (const QORPolyOverlayTip* tip : tips)
+    if (!planes.Add(tip, usual)) return usual;
+  // Detail no larger than the tolerance may change its shape, and is cut more often if each tip gets a place
+  // of its own.
+  const double tolerance = tips.front()->GetOverlay()->GetOptions().GetOverlayingTolerance();
+  const double ball = 4 * std::numbers::pi / 3 * tolerance * tolerance * tolerance;
+  if (planes.GetSweptVolume({}) <= ball) return usual;
+
+  const auto isCommon = [&](const QORMathVector& place) {
+    return planes.GetFarthestDistance(place) <= ShareOfReach * reach;
+  };
+  for (const QORPolyOverlayTip* tip : tips)
+    if (isCommon(tip->position - usual)) return tip->position;
+  const QORMathVector place = planes.FindCommonPlace();
+  return place.Norm() <= tolerance && isCommon(place) ? usual + place : usual;
 }
 
 void ComputeTipNormal(QORMathVector& normal, const QORPolyBodyOverlay& overlay, const Tip& tip) {

@@ -10,6 +10,7 @@
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayImplicitSegments.h"
 #include "PolyOverlayLevels.h"
+#include "PolyOverlayTipGeometry.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
@@ -199,9 +200,14 @@ QORMathPoint ValenceDecimator::CollectCollapsingNodes(int number) {
 
 HRESULT ValenceDecimator::Collapse(int number) {
   ClearCollapse();
-  const QORMathPoint target = CollectCollapsingNodes(number);
+  QORMathPoint target = CollectCollapsingNodes(number);
+  std::vector<QORPolyOverlayTip*> tips;
   for (const int member : _collapsingNodes)
-    for (QORPolyOverlayTip* tip : _nodes[member].tips) AddTipWithMates(tip);
+    for (QORPolyOverlayTip* tip : _nodes[member].tips) {
+      AddTipWithMates(tip);
+      tips.push_back(tip);
+    }
+  if (reach > 0) target = MoveIntoPlanesOfTips(tips, target);
 
   Node& node = _nodes[number];
   CollectTriangles(target);
