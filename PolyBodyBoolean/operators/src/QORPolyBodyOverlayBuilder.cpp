@@ -143,11 +143,10 @@ HRESULT SimplifyOperands(QORPolyBodyOverlay& overlay) {
 /// Returns which share of the tolerance triangles must have as thickness to stay between the passes.
 double GetThinness(const BooleanAttempt& attempt) {
   constexpr double OfDetail = 0.1;
-  // Points that were cut along one line leave triangles between them that have a thickness by their last
-  // digits alone. These are a millionth of what counts as rounding; anything between the two will do.
-  constexpr double OfLastDigits = 1e-3;
-  if (attempt.way == BooleanAttempt::WithinRounding) return OfLastDigits;
-  return attempt.RemovesThinTriangles() ? OfDetail : 0;
+  // Points that were cut along one line, or have met in the same two planes, leave triangles between them
+  // that are thick by chance only: planes count as meeting that miss a place by a hundredth, on either side.
+  constexpr double OfChance = 0.02;
+  return attempt.RemovesThinTriangles() ? OfDetail : OfChance;
 }
 
 /// Returns the triangles of faces of one operand that lie on each other beside a common bar, those of one

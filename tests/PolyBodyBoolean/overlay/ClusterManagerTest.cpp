@@ -66,10 +66,11 @@ TEST_F(ClusterManager, APositionIsComputedOnceUntilItsClusterChanges) {
       });
   manager->Activate(false);
   Join(tips[0], tips[1]);
+  EXPECT_EQ(positions.GetPosition(tips[1]).x, 2);
   Join(tips[1], tips[2]);
   EXPECT_EQ(positions.GetPosition(tips[0]).x, 3);
   EXPECT_EQ(positions.GetPosition(tips[2]).x, 3);
-  EXPECT_EQ(nbCalls, 1);
+  EXPECT_EQ(nbCalls, 2);
   Join(tips[3], tips[2]);
   EXPECT_EQ(positions.GetPosition(tips[0]).x, 4);
   EXPECT_EQ(positions.MakePositionFunction()(tips[3]).x, 4);

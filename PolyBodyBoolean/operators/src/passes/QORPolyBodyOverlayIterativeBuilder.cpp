@@ -229,15 +229,16 @@ HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
 
 HRESULT Builder::Regularize() {
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  const bool removesThinTriangles = thinness > 0 || options.DoIterativeRemoveThinTriangles();
-  if (_overlayingTolerance == 0 || (!removesThinTriangles && !options.DoRegularization())) return S_FALSE;
+  const bool isAsked = options.DoIterativeRemoveThinTriangles();
+  if (_overlayingTolerance == 0 || (thinness == 0 && !isAsked && !options.DoRegularization())) return S_FALSE;
   KeySet<Triangle> changed = _elements.changedTriangles;
   HRESULT code = _overlay.UpgradeContactsAsPermanent({});
   if (SUCCEEDED(code)) code = MergeTipsOfDegeneratedTriangles(_overlay, changed);
-  if (SUCCEEDED(code) && removesThinTriangles) {
+  if (SUCCEEDED(code) && isAsked)
+    code = RegularizeOperator(_overlay).RemoveThinTriangles(_elements.changedTriangles);
+  if (SUCCEEDED(code) && thinness > 0) {
     RegularizeOperator regularizer(_overlay);
-    if (thinness > 0)
-      regularizer.SetThinness(thinness * _overlayingTolerance, MergeDistance * _overlayingTolerance);
+    regularizer.SetThinness(thinness * _overlayingTolerance, MergeDistance * _overlayingTolerance);
     code = regularizer.RemoveThinTriangles(_elements.changedTriangles);
   }
   if (SUCCEEDED(code) && options.DoRegularization())

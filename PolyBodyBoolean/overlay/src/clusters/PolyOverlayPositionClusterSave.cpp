@@ -21,7 +21,7 @@ PositionClusterSave::~PositionClusterSave() {
 
 QORMathPoint PositionClusterSave::GetPosition(QORPolyOverlayTip* tip) {
   if (!_manager || !_manager->IsActive()) return _position({&tip, 1});
-  const PolyOverlay::TrackedTips cluster = _manager->GetTrackedElements(tip);
+  const PolyOverlay::TrackedTips cluster = _manager->GetCoincidingTips(tip);
   if (!cluster.IsTracked()) return _position(cluster);
 
   const QORPolyOverlayTip* const representative = GetSmallerOfTwo(cluster);

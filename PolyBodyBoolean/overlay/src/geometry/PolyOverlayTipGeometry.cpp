@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTriangleIterator.h"
 #include "PolyOverlayExactVertexCache.h"
 #include "PolyOverlayIncidentCells.h"
 #include "PolyOverlayTipTriangleIterator.h"
@@ -41,10 +43,11 @@ QORMathPoint NearestToMean(const std::vector<QORMathPoint>& positions) {
 /// The planes of the triangles around some tips. Places are given by their way from an origin near the tips.
 class PlanesAround {
  public:
-  /// Returns false if no triangle with an area lies around the tip.
+  /// Returns false if no triangle with an area lies around the tip. Around a tip that is not in the mesh yet,
+  /// it is the triangle in which it lies, or those along its bar.
   bool Add(const QORPolyOverlayTip* tip, const QORMathPoint& origin) {
     const std::size_t before = _planes.size();
-    for (const OrientedTriangle& around : TipTriangleIterator(tip)) {
+    for (const OrientedTriangle& around : ElementTriangleIterator(GetExplicitTip(tip))) {
       if (IsTriangleDegenerated(around.face, around.triangle)) continue;
       const QORMathPoint apex = around.GetPosition(0);
       const QORMathVector across = (around.GetPosition(1) - apex) ^ (around.GetPosition(2) - apex);
