@@ -149,6 +149,20 @@ TEST(TolerantPasses, ARowOfBoxesThatTouchSideBySideCanBeCut) {
   }
 }
 
+/// The two sides of the wall have crossing diagonals, or the same.
+TEST(TolerantPasses, SolidsWithACommonWallOnOneFaceAreCut) {
+  const Soup box = Box({0, 0, 0}, {1, 1, 1});
+  Soup mirrored = Reversed(box);
+  for (QORMathPoint& point : mirrored.points) point.x = 2 - point.x;
+  const BodyPtr tool = MakeSolid(Box({-1, -1, -1}, {1.5, 0.5, 0.5}));
+  for (const Soup& other : {Box({1, 0, 0}, {2, 1, 1}), mirrored}) {
+    const Soup pair = Welded(Together({box, other}));
+    const BodyPtr body = MakeBody(pair, std::vector<int>(pair.triangles.size()));
+    EXPECT_NEAR(Volume(ToSoup(*BooleanRun(Road::Passes, *body, *tool, Tolerant())(Intersection))), 0.375,
+                1e-9);
+  }
+}
+
 /// Where several boxes meet at an edge, rounding lets some of their walls cross, and the corners of one lie
 /// in the sides of others.
 TEST(TolerantPasses, APileOfBoxesIsOneSolid) {

@@ -11,6 +11,7 @@
 #include "PolyOverlayContactOperator.h"
 #include "PolyOverlayDebugLine.h"
 #include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayLevels.h"
 #include "PolyOverlayPassSteps.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -86,7 +87,11 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
   _debug = debug;
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
   _elements.recordsPoints = options.IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
-  for (const Triangle& triangle : doubtfulTriangles) _elements.changedTriangles.Insert(triangle);
+  // What has been set up since they were found may have taken some of them out: two that lie back to back.
+  Tip corners[3];
+  for (const Triangle& triangle : doubtfulTriangles)
+    if (SUCCEEDED(GetTriangleTipHandles(_overlay, triangle, corners)))
+      _elements.changedTriangles.Insert(triangle);
 
   HRESULT code = RunFirstPass();
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips(false);
