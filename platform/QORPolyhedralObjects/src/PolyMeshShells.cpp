@@ -26,20 +26,29 @@ struct Side {
   bool IsOnBarOf(const Side& other) const { return low == other.low && high == other.high; }
 };
 
+/// Returns the sides of all triangles, those on one bar in a row.
 std::vector<Side> GetSides(const QORPolyMeshImpl& mesh) {
-  std::vector<Side> sides;
-  sides.reserve(3 * mesh.GetNbTriangles());
-  for (int triangle = 1; triangle <= mesh.GetNbTriangles(); ++triangle) {
-    int corners[3];
-    ThrowIfFailed(mesh.GetTriangle(triangle, corners));
-    for (int k = 0; k < 3; ++k) {
-      const int a = corners[k], b = corners[(k + 1) % 3];
-      sides.push_back({std::min(a, b), std::max(a, b), a < b ? 1 : -1, triangle});
+  const auto forEachSide = [&](const auto& visit) {
+    for (int triangle = 1; triangle <= mesh.GetNbTriangles(); ++triangle) {
+      int corners[3];
+      ThrowIfFailed(mesh.GetTriangle(triangle, corners));
+      for (int k = 0; k < 3; ++k) {
+        const int a = corners[k], b = corners[(k + 1) % 3];
+        visit(Side{std::min(a, b), std::max(a, b), a < b ? 1 : -1, triangle});
+      }
     }
-  }
-  std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) {
-    return std::tie(a.low, a.high, a.triangle) < std::tie(b.low, b.high, b.triangle);
-  });
+  };
+  // They are filed by their lower ends first, which is much faster than to sort them all.
+  std::vector<int> ends(mesh.GetNbVertices() + 2);  // of the sides of each vertex
+  forEachSide([&](const Side& side) { ++ends[side.low + 1]; });
+  std::partial_sum(ends.begin(), ends.end(), ends.begin());
+  std::vector<Side> sides(3 * mesh.GetNbTriangles());
+  forEachSide([&](const Side& side) { sides[ends[side.low]++] = side; });
+  for (int vertex = 1; vertex <= mesh.GetNbVertices(); ++vertex)
+    std::sort(sides.begin() + ends[vertex - 1], sides.begin() + ends[vertex],
+              [](const Side& a, const Side& b) {
+                return std::tie(a.high, a.triangle) < std::tie(b.high, b.triangle);
+              });
   return sides;
 }
 
