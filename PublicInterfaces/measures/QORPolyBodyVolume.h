@@ -21,12 +21,13 @@ class QOR_EXPORT QORPolyBodyVolume {
   /// positive.
   ///
   /// S_FALSE, with volume 0 and the centre as it was, when there is nothing to measure: the body is no solid,
-  /// is inside out, has triangles that turn different ways, has no faces, or encloses less than the cube of
-  /// the length epsilon. E_FAIL for a face without triangle mesh and for coordinates that are not finite.
+  /// is inside out or has a solid that is, has triangles that turn different ways, has no faces, or encloses
+  /// less than the cube of the length epsilon. E_FAIL for a face without triangle mesh and for coordinates
+  /// that are not finite.
   ///
-  /// A body that is declared solid, or has volumes, is measured even if it is open; any other counts as solid
-  /// when it is closed. An open body that has a geometric diagnosis gets the error 0x10000084 there, which is
-  /// an edit as far as threads are concerned.
+  /// A body that is declared solid, or has volumes, is measured as it is, even if it is open or a part of it
+  /// is inside out; any other counts as solid when it is closed. An open body that has a geometric diagnosis
+  /// gets the error 0x10000084 there, which is an edit as far as threads are concerned.
   HRESULT ComputeBodyVolumeAndInertia(const QORPolyBody& body, const QORPolyVolume* volumeCell,
                                       const QORMathTransformation* transformation, QORMathPoint& center,
                                       double& volume,

@@ -1,11 +1,15 @@
 #include "QORPolyBodyVolume.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <optional>
+#include <utility>
+#include <vector>
 
 #include "ForEachTriangle.h"
 #include "Placements.h"
+#include "PolyExceptionHR.h"
+#include "PolyMeshShells.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -31,6 +35,22 @@ struct Subexpressions {
   double Mix(double v0, double v1, double v2) const { return v0 * g[0] + v1 * g[1] + v2 * g[2]; }
 };
 
+/// Calls `visit(a, b, c)` for each triangle between inside and outside. Its corners turn counter-clockwise
+/// seen from outside.
+template <class Visit>
+HRESULT ForEachBoundingTriangle(QORPolyFaceIteratorImpl faces, const Visit& visit) {
+  for (; !faces.End(); ++faces) {
+    const int orientation = faces.GetFaceOrientation();
+    if (orientation == 0 || faces.GetQualifier() == Poly::BothSidesOrbit) continue;
+    const auto turn = [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+      visit(a, orientation > 0 ? b : c, orientation > 0 ? c : b);
+    };
+    const QORIPolyMesh* const mesh = faces.GetFace()->GetMesh();
+    if (const HRESULT result = mesh ? ForEachTriangle(*mesh, turn) : E_FAIL; FAILED(result)) return result;
+  }
+  return S_OK;
+}
+
 /// Integrals over a solid, summed up as flows through the triangles of its surface. They are taken from a
 /// point of that surface, so that a small body far away keeps its digits.
 struct SolidIntegrals {
@@ -53,17 +73,12 @@ struct SolidIntegrals {
   }
 
   HRESULT AddFaces(QORPolyFaceIteratorImpl faces, bool withSecond) {
-    for (bool hasOrigin = false; !faces.End(); ++faces) {
-      const int orientation = faces.GetFaceOrientation();
-      if (orientation == 0 || faces.GetQualifier() == Poly::BothSidesOrbit) continue;
-      const auto add = [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
-        if (!hasOrigin) origin = a, hasOrigin = true;
-        ComputeTriangleContrib(a, orientation > 0 ? b : c, orientation > 0 ? c : b, withSecond);
-      };
-      const QORIPolyMesh* const mesh = faces.GetFace()->GetMesh();
-      if (const HRESULT result = mesh ? ForEachTriangle(*mesh, add) : E_FAIL; FAILED(result)) return result;
-    }
-    return S_OK;
+    bool hasOrigin = false;
+    return ForEachBoundingTriangle(std::move(faces),
+                                   [&](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+                                     if (!std::exchange(hasOrigin, true)) origin = a;
+                                     ComputeTriangleContrib(a, b, c, withSecond);
+                                   });
   }
 
   double GetVolume() const { return volume / 6; }
@@ -92,21 +107,36 @@ QORMath3x3Matrix ToInertia(const QORMath3x3Matrix& moments, const QORMath3x3Matr
   return {yy + zz, -xy, -zx, -xy, xx + zz, -yz, -zx, -yz, xx + yy};
 }
 
+/// Returns true if the body itself tells that it is a solid.
+bool IsKnownSolid(const QORPolyBody& body) {
+  const auto* const attributes = body.GetAttributes();
+  return (attributes && attributes->dimensions[3] == true) || body.GetNbVolumes() > 0;
+}
+
 /// Returns true for a solid. What the body does not tell, its shape does. The test takes longer than the
 /// measure, so a solid undergoes it only when it has a diagnosis that would show the outcome.
 bool IsSolid(const QORPolyBody& body) {
   const auto* const attributes = body.GetAttributes();
-  const std::optional<bool> declared = attributes ? attributes->dimensions[3] : std::nullopt;
-  if (declared == false) return false;
-  const bool isKnownSolid = declared == true || body.GetNbVolumes() > 0;
+  if (attributes && attributes->dimensions[3] == false) return false;
   QORPolyBodyGeoDiagnosis* const diagnosis = Poly::FindGeoDiagnosis(body);
-  if (isKnownSolid && !diagnosis) return true;
+  if (IsKnownSolid(body) && !diagnosis) return true;
   // What cannot be read is left to the measure, which fails on it.
   if (QORPolyBodyIsGeometricallyClosed::IsBodyClosed(body) != S_FALSE) return true;
   if (diagnosis &&
       std::ranges::count(diagnosis->GetErrors(), GeometricallyOpen, &QORPolyBodyDiagnosis::Error::code) == 0)
     diagnosis->LogError(GeometricallyOpen);
-  return isKnownSolid;
+  return IsKnownSolid(body);
+}
+
+/// Returns true if a solid of the body is inside out, so that it would count against the others.
+bool HasSolidInsideOut(const QORPolyBody& body) {
+  std::vector<std::array<QORMathPoint, 3>> triangles;
+  Poly::ThrowIfFailed(
+      ForEachBoundingTriangle(QORPolyFaceIteratorImpl(&body, nullptr),
+                              [&](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+                                triangles.push_back({a, b, c});
+                              }));
+  return std::ranges::count(Poly::FindTurnedTriangles(triangles), true) > 0;
 }
 
 }  // namespace
@@ -148,6 +178,7 @@ HRESULT QORPolyBodyVolume::ComputeBodyVolumeAndInertia(const QORPolyBody& body,
   if (!std::isfinite(found)) return E_FAIL;
   const double smallest = tolerance.GetLengthEpsilon();
   if (found < smallest * smallest * smallest) return S_FALSE;
+  if (!volumeCell && !IsKnownSolid(body) && HasSolidInsideOut(body)) return S_FALSE;
   const QORMathPoint moved = place * integrals.origin + place * integrals.GetCenter();
   if (!moved.IsFinite()) return E_FAIL;
   volume = found;

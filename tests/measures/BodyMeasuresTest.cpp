@@ -162,12 +162,14 @@ TEST(BodyMeasures, WhatHasNoVolume) {
   const struct {
     zul::SharedPtr<QORPolyBody> body;
     HRESULT result;
-  } cases[] = {{QORPolyBody::New(), S_FALSE},
-               {declared, S_FALSE},
-               {sheet, S_FALSE},
-               {test::MakeBody(test::Reversed(cube)), S_FALSE},
-               {test::MakeBody(test::Box({0, 0, 0}, {5e-7, 5e-7, 5e-7})), S_FALSE},
-               {test::MakeBody(test::Box({0, 0, 0}, {1e150, 1e150, 1e150})), E_FAIL}};
+  } cases[] = {
+      {QORPolyBody::New(), S_FALSE},
+      {declared, S_FALSE},
+      {sheet, S_FALSE},
+      {test::MakeBody(test::Reversed(cube)), S_FALSE},
+      {test::MakeBody(test::Together({test::Box({2, 0, 0}, {4, 2, 2}), test::Reversed(cube)})), S_FALSE},
+      {test::MakeBody(test::Box({0, 0, 0}, {5e-7, 5e-7, 5e-7})), S_FALSE},
+      {test::MakeBody(test::Box({0, 0, 0}, {1e150, 1e150, 1e150})), E_FAIL}};
   for (const auto& [body, result] : cases) {
     QORPolyBodyVolume measure(true);
     QORMathPoint center(7, 7, 7);
