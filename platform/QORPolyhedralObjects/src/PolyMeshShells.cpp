@@ -173,7 +173,7 @@ class Surroundings {
     for (const int triangle : _trianglesOf[shell]) {
       const auto [a, b, c] = GetCorners(triangle);
       const double own = ((b - a) ^ (c - a)).Norm() / 2 / _shells.GetAll()[shell].area * NbPlaces;
-      for (; places.size() + 0.5 < passed + own;)
+      while (places.size() + 0.5 < passed + own)
         places.push_back(GetPlace({a, b, c}, (places.size() + 0.5 - passed) / own));
       passed += own;
     }
