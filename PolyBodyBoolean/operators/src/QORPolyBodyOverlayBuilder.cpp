@@ -313,13 +313,9 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   HRESULT code = TieTrianglesBackToBack(*_overlay);
   if (FAILED(code)) return code;
   for (const Triangle& triangle : FindFacesOnEachOther(*_overlay)) passes.doubtfulTriangles.Insert(triangle);
+  passes.doTieOperands = !passes.doubtfulTriangles.IsEmpty();
   if (!_attempt.sparedWalls.IsEmpty()) code = SetUpFirstPass(_attempt.sparedWalls, *_overlay, passes);
   if (FAILED(code)) return code;
-  // Solids of one operand that touch within rounding cross along lines that mean nothing, as two operands do.
-  // An exact search would cut them there.
-  if (_attempt.way == BooleanAttempt::WithinRounding && !passes.doubtfulTriangles.IsEmpty())
-    passes.SetPassProcessor(std::make_shared<QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor>(
-        /*findsSelfContacts=*/true));
   const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
   auto walls = std::make_unique<SolidWalls>(*_overlay);
   if (_attempt.looksForLostWallsEarly)

@@ -185,6 +185,26 @@ TEST(TolerantDriver, APrismAndItsMovedCopyLeaveNothingThatCrossesItself) {
   }
 }
 
+/// Turned, the studs and the plate cross by rounding where they touch.
+TEST(TolerantDriver, APlateWithStudsAsSolidsOfTheirOwnMeetsItsMovedCopy) {
+  std::vector<Soup> solids = {Box({0, 0, 0}, {20, 10, 2})};
+  for (int i = 0; i < 4; ++i)
+    solids.push_back(Shifted(Prism(RegularPolygon(24, 1.5), 2, 3), {3 + 4.5 * i, 5, 0}));
+  const Soup part = Together(solids);
+  Random random(1);
+  for (int run = 0; run < 2; ++run) {
+    const QORMathTransformation motion = RandomMotion(random);
+    const BodyPtr a = MakeSolid(Moved(part, motion)),
+                  b = MakeSolid(Moved(Shifted(part, {0.37, 0, 0}), motion));
+    std::map<Operation, double> volumes;
+    for (const Operation operation : AllOperations)
+      volumes[operation] = Volume(ToSoup(*BooleanRun(Road::Operator, *a, *b, Tolerant())(operation)));
+    using enum QORPolyBoolean::BooleanOperation;
+    EXPECT_NEAR(volumes[eBooleanUnion] + volumes[eBooleanIntersection], 2 * Volume(part), 1e-6) << run;
+    EXPECT_NEAR(volumes[eBooleanSubtraction] + volumes[eBooleanIntersection], Volume(part), 1e-6) << run;
+  }
+}
+
 TEST(TolerantDriver, ShellsThatShareAFaceAreDecidedAboutOneByOne) {
   using Cells = std::set<LatticePoint>;
   const struct {

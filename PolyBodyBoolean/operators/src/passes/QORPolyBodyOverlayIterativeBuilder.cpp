@@ -25,6 +25,7 @@
 #include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayDebug.h"
@@ -45,7 +46,8 @@ constexpr std::size_t MarginOfPairs = 50;
 constexpr double MergeDistance = 0.5;
 
 // In percent of the whole run.
-constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfPass = 5, FullProgress = 100;
+constexpr double ProgressAfterTies = 20, FirstPassProgress = 60, ProgressAtConvergence = 70,
+                 ProgressOfPass = 5, FullProgress = 100;
 
 HRESULT Report(QORProgressCallback* progress, double percent) {
   return progress && !progress->SetProgress(percent, FullProgress) ? E_ABORT : S_OK;
@@ -121,11 +123,27 @@ ContactCondition Builder::MakeCondition() const {
   return pass;
 }
 
+HRESULT Builder::TieOperands() {
+  const auto isInOne = [this](const auto& a, const auto& b) {
+    return _overlay.GetCell(a.cellId)->operand == _overlay.GetCell(b.cellId)->operand;
+  };
+  FirstPassProcessor processor(/*findsSelfContacts=*/true);
+  processor.SetContactCondition(FirstPassProcessor::TriangleCondition(isInOne));
+  processor.SetContactCondition(FirstPassProcessor::TipCondition(isInOne));
+  processor.SetProgressCallback(
+      zul::MakeShared<QORProgressCallback>(_progress.get(), 0, ProgressAfterTies).get());
+  ContactCondition pass = MakeCondition();
+  pass.overlayingTolerance = GetBoxScale(_overlay);
+  return processor.Run(pass, _elements);
+}
+
 HRESULT Builder::RunFirstPass() {
+  HRESULT code = doTieOperands ? TieOperands() : S_OK;
   if (!_processor) _processor = std::make_shared<FirstPassProcessor>(false);
+  const double progress = doTieOperands ? ProgressAfterTies : 0;
   _processor->SetProgressCallback(
-      zul::MakeShared<QORProgressCallback>(_progress.get(), 0, FirstPassProgress).get());
-  const HRESULT code = _processor->Run(MakeCondition(), _elements);
+      zul::MakeShared<QORProgressCallback>(_progress.get(), progress, FirstPassProgress).get());
+  if (SUCCEEDED(code)) code = _processor->Run(MakeCondition(), _elements);
   _hasFinishedFirstPass = SUCCEEDED(code);
   ++_passCount;
   return code == E_FAIL ? GiveUp("the first cut has failed, or made too many tips") : code;
