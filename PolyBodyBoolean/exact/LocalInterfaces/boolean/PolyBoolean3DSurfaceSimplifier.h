@@ -118,7 +118,8 @@ class SurfaceSimplifier {
         ++round;
         if (_mode != CallingThread) LookAhead(std::span(waiting).subspan(i), find);  // alone it only costs
       }
-      auto [point, target] = waiting[i];
+      const int point = waiting[i].point;
+      int target = waiting[i].target;
       isWaiting[point] = false;
       Ring ring;
       const auto isChanged = [&](int at) { return changes[at] == round; };
