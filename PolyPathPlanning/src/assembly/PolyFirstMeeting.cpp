@@ -340,6 +340,7 @@ class MeetingSearch {
     for (int i = 0; i < 3; ++i) squareWay = std::max(squareWay, (last[i] - first[i]).SquareNorm());
     if (!(squareWay > _motion.nearMiss * _motion.nearMiss)) return true;
     const double half = 0.5 * (begin.time + end.time);
+    if (!(begin.time < half && half < end.time)) return true;  // a way so long that time has no finer steps
     const Moment middle{half, _motion.place(half)};
     const Triangle between = Place(middle.placement, moving);
     if (!AreKeptApart(fixed, between, between, gap)) return true;
