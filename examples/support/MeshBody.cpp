@@ -1,5 +1,6 @@
 #include "MeshBody.h"
 
+#include <cmath>
 #include <cstdio>
 #include <map>
 #include <stdexcept>
@@ -80,7 +81,7 @@ Mesh UniteIfOverlapping(const Mesh& mesh) {
   constexpr double Rounding = 1e-9;
   const Mesh united = Unite(mesh);
   const double volume = GetVolume(mesh);
-  return GetVolume(united) < volume * (1 - Rounding) ? united : mesh;
+  return std::abs(GetVolume(united) - volume) > Rounding * std::abs(volume) ? united : mesh;
 }
 
 QORTolerance GetTolerance(std::span<const Mesh> parts) {

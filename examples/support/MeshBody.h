@@ -27,7 +27,8 @@ zul::SharedPtr<QORPolyBody> MakePieces(const Mesh& mesh);
 
 /// Makes one of solids that touch or overlap. An open mesh stays as it is.
 Mesh Unite(const Mesh& mesh);
-/// The same only if that takes away some volume. Solids that just touch stay as they are.
+/// The same only if that changes the volume, as where solids overlap or one of several is inside out. Solids
+/// that just touch stay as they are.
 Mesh UniteIfOverlapping(const Mesh& mesh);
 
 /// The tolerances for parts of this size. The default ones are made for lengths in millimetres, and a part
