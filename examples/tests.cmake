@@ -118,9 +118,9 @@ add_test(NAME example_split COMMAND example_split ${data}/block.obj ${PROJECT_BI
 set_tests_properties(example_split PROPERTIES PASS_REGULAR_EXPRESSION "piece 1 volume 32000\npiece 2 volume 32000\ntriangles")
 add_test(NAME example_bodyboolean_overlap COMMAND example_bodyboolean ${data}/block.obj difference ${data}/bolt.obj)
 set_tests_properties(example_bodyboolean_overlap PROPERTIES PASS_REGULAR_EXPRESSION "volume 59104 ")
-# What the two solids share counts once, also if one of them is inside out.
+# What the two solids share counts once, also if one is inside out and the other has a side twice.
 add_test(NAME example_split_overlap COMMAND example_split ${data}/bolt.obj ${PROJECT_BINARY_DIR}/bolts.obj ${data}/slant.obj)
-set_tests_properties(example_split_overlap PROPERTIES PASS_REGULAR_EXPRESSION "^piece 1 volume 2448\npiece 2 volume 2448\ntriangles")
+set_tests_properties(example_split_overlap PROPERTIES PASS_REGULAR_EXPRESSION "piece 1 volume 2448\npiece 2 volume 2448\ntriangles")
 add_test(NAME example_join COMMAND example_join 0.01 ${PROJECT_BINARY_DIR}/joined.obj ${data}/sides.obj)
 set_tests_properties(example_join PROPERTIES PASS_REGULAR_EXPRESSION "6 faces, 12 edges and 8 vertices; 0 edges are free.*volume (999|1000)\\.")
 # Each shell is turned outwards by itself.

@@ -5,6 +5,7 @@
 #include <map>
 #include <stdexcept>
 
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
@@ -77,8 +78,10 @@ Mesh Unite(const Mesh& mesh) {
   return united ? GetMesh(*united) : mesh;
 }
 
-Mesh UniteIfOverlapping(const Mesh& mesh) {
+Mesh UniteIfOverlapping(const Mesh& given) {
   constexpr double Rounding = 1e-9;
+  // A body has no triangles twice, which would pass for faults here.
+  const Mesh mesh = IsClosed(given) ? given : GetMesh(*MakeBody(given));
   const Mesh united = Unite(mesh);
   const double volume = GetVolume(mesh);
   return std::abs(GetVolume(united) - volume) > Rounding * std::abs(volume) ? united : mesh;
