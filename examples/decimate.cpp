@@ -18,7 +18,7 @@ constexpr char Help[] = R"(decimate MESH RESULT [SHARE] [--deviation LENGTH]
 Leaves fewer triangles for the same shape: as many as a SHARE of them, above 0 and at most 1, or as
 few as a deviation of the surface allows, a LENGTH above 0 in the unit of the file. With both,
 whichever is reached first ends it. Without a LENGTH, a solid keeps more triangles than its SHARE
-where its surface would have to move by half the mean thickness of the material.
+where its surface would have to move by a quarter of the material's mean thickness.
 
 Walls that are thinner than the surface moves may come to cross each other: selfcheck tells.)";
 
@@ -42,12 +42,12 @@ Mesh DecimateWithin(const QORPolyBody& body, double share, double deviation) {
   return GetMesh(*Decimate(body, share, deviation, 1));
 }
 
-/// Returns how far the surface may move if nobody says so. Where both sides of a wall move by half its
-/// thickness, the wall is gone, and the mean half thickness of a solid is its volume over its area, also if
-/// it lacks a few triangles. A sheet has no such limit, even if it is there once for each side.
+/// Returns how far the surface may move if nobody says so: a quarter of the mean thickness, so that half of a
+/// wall is left where both of its sides move. The mean half thickness of a solid is its volume over its area,
+/// also if it lacks a few triangles. A sheet has no such limit, even if it is there once for each side.
 double GetMostDeviation(const Mesh& mesh) {
   const double halfThickness = IsNearlyClosed(mesh) ? std::abs(GetVolume(mesh)) / GetArea(mesh) : 0;
-  return halfThickness > GetRounding(mesh) ? halfThickness : QORMathInfinite;
+  return halfThickness > GetRounding(mesh) ? halfThickness / 2 : QORMathInfinite;
 }
 
 Mesh DecimateTo(zul::SharedPtr<QORPolyBody> body, double wanted) {
