@@ -11,6 +11,7 @@
 #include "PolyOverlayHeldOperands.h"
 #include "PolyOverlayNaryCombineBuilders.h"
 #include "PolyOverlayPatchOrientation.h"
+#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
 #include "PolyOverlayWindingState.h"
 #include "PolyStoppableStep.h"
@@ -52,6 +53,7 @@ class CombineRun {
     Passes passes(*_overlay);
     passes.SetProgressCallback(progress);
     if (processor) passes.SetPassProcessor(std::move(processor));
+    passes.doubtfulTriangles = FindSelfContacts(*_overlay);
     _code = passes.Run(_debug);
     return SUCCEEDED(_code) && !_overlay->AreAllPointsConformal() ? _code = E_FAIL : _code;
   }

@@ -12,6 +12,7 @@
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayMateSides.h"
 #include "PolyOverlayNonManifoldElements.h"
+#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlaySplitOperationList.h"
 #include "PolyOverlaySplitSides.h"
 #include "PolyOverlayStageRuns.h"
@@ -117,6 +118,7 @@ HRESULT QORPolyBodySplitterImpl::RunIteratively(double rounding) {
   _cellsToDivide.Initialize(*_overlay, isToDivide);
 
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
+  passes.doubtfulTriangles = FindSelfContacts(*_overlay);
   if (!_cellsToDivide.AreAll()) {
     using FirstPass = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
     const auto divides = [this](const auto& a, const auto& b) {

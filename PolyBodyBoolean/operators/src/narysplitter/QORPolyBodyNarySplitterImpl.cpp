@@ -12,6 +12,7 @@
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayEnclosedVolumes.h"
 #include "PolyOverlayRecords.h"
+#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
 #include "PolyOverlayVolumesFilterOperator.h"
@@ -261,6 +262,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::ComputeSplitterVsSplit(QORProgressCallbac
     return HaveCommonMember(first, second) || CanBeDividedBy(a, second) || CanBeDividedBy(b, first);
   };
   Passes passes(*_overlay);
+  passes.doubtfulTriangles = FindSelfContacts(*_overlay);
   passes.SetProgressCallback(&stageProgress);
   SetConditions(passes, facesSolid, mayDivide, mayDivideLater);
   passes.doFinalDecimation = passes.doFreezePatches = false;
