@@ -14,7 +14,8 @@ class MeshShells {
  public:
   struct Shell {
     bool isClosed = true;  ///< on each of its sides as many triangles run one way as the other
-    double volume = 0;     ///< below 0 if it is closed and its triangles look inwards
+    bool hasGap = false;   ///< it is open, and not just where triangles end on a longer side
+    double volume = 0;     ///< below 0 if it has no gap and its triangles look inwards
     double area = 0;
     double lids = 0;  ///< the areas that its borders span, but for single missing triangles
     /// Returns true if it looks like a solid that lacks triangles, or has some turned over, rather than like
@@ -30,9 +31,9 @@ class MeshShells {
   /// on a bar, as where solids share corners.
   bool MayMeet() const;
   const Shell& Get(int triangle) const { return _shells[_shellOf[triangle]]; }
-  /// Tells for each triangle whether it has to be turned over. A closed shell that looks inwards bounds a
-  /// cavity if it lies wholly in material. Otherwise it is inside out, and is turned with all that lies in
-  /// it, so that its cavities stay cavities.
+  /// Tells for each triangle whether it has to be turned over. A shell without a gap that looks inwards
+  /// bounds a cavity if it lies wholly in material. Otherwise it is inside out, and is turned with all that
+  /// lies in it, so that its cavities stay cavities.
   std::vector<char> FindTurned() const;
 
  private:

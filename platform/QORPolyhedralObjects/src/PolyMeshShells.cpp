@@ -18,6 +18,8 @@ namespace Poly {
 
 namespace {
 
+constexpr double Flat = 1e-9;  ///< what is flat but for rounding has no inside
+
 /// A side of a triangle, as its bar sees it.
 struct Side {
   int low, high;  ///< the ends of the bar
@@ -119,14 +121,14 @@ std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
   return pieces.FindAll();
 }
 
-/// Measures how much of a closed shell lies in others, along parallel lines through it.
+/// Measures how much of a shell without a gap lies in others, along parallel lines through it.
 class Surroundings {
  public:
-  /// Takes the triangles of all closed shells.
+  /// Takes the triangles of all shells without a gap.
   Surroundings(const QORPolyMeshImpl& mesh, const MeshShells& shells, const std::vector<int>& shellOf)
       : _mesh(mesh), _shells(shells), _shellOf(shellOf), _trianglesOf(shells.GetAll().size()) {
     for (int triangle = 1; triangle < std::ssize(shellOf); ++triangle) {
-      if (!shells.Get(triangle).isClosed) continue;
+      if (shells.Get(triangle).hasGap) continue;
       _depths.Add(GetCorners(triangle), 1);
       _triangles.push_back(triangle);
       _trianglesOf[shellOf[triangle]].push_back(triangle);
@@ -266,7 +268,10 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
   };
   std::map<std::pair<int, int>, Lid> lids;  // by shell and border
   ForEachOpenBar(sides, _shellOf, [&](const Side& bar, int shell, int sum) {
-    if (sum % 2 == 0) return;  // A triangle is turned over there, which is no hole.
+    if (sum % 2 == 0) {  // A triangle is turned over there, which is no hole.
+      _shells[shell].hasGap = true;
+      return;
+    }
     QORMathPoint a, b;
     ThrowIfFailed(mesh.GetVertexPosition(bar.low, a));
     ThrowIfFailed(mesh.GetVertexPosition(bar.high, b));
@@ -280,6 +285,7 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
     // A sheet that ends at three sides is itself nearly a triangle. Otherwise one is missing there.
     const bool isMissingTriangle = lid.nbBars == 3 && area < shell.area / 2;
     if (!isMissingTriangle) shell.lids += area;
+    shell.hasGap |= area > Flat * shell.area;
   }
 }
 
@@ -289,8 +295,7 @@ bool MeshShells::MayMeet() const {
 }
 
 bool MeshShells::IsInsideOut(const Shell& shell) const {
-  constexpr double Flat = 1e-9;  // what is flat but for rounding has no inside
-  return shell.isClosed && shell.volume < -Flat * std::pow(shell.area, 1.5);
+  return !shell.hasGap && shell.volume < -Flat * std::pow(shell.area, 1.5);
 }
 
 std::vector<char> MeshShells::FindTurned() const {
@@ -300,7 +305,7 @@ std::vector<char> MeshShells::FindTurned() const {
   // The shells around another one are larger, so these come first.
   std::vector<int> closed;
   for (int shell = 0; shell < std::ssize(_shells); ++shell)
-    if (_shells[shell].isClosed) closed.push_back(shell);
+    if (!_shells[shell].hasGap) closed.push_back(shell);
   const auto getSize = [this](int shell) { return std::abs(_shells[shell].volume); };
   std::ranges::stable_sort(closed, std::greater(), getSize);
 

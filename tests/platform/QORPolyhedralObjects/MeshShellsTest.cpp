@@ -7,6 +7,12 @@ TEST(MeshShells, SolidsLookOutwardsAndCavitiesIntoThem) {
   using test::Box, test::Reversed;
   constexpr double Rounding = 1e-9;
   const test::Soup block = Box({0, 0, 0}, {4, 4, 4});
+  test::Soup uneven = block;  // one triangle in two, which the neighbour at the cut side is not
+  const auto [a, b, c] = uneven.triangles[0];
+  const int middle = static_cast<int>(uneven.points.size());
+  uneven.points.push_back(uneven.points[a] + (uneven.points[b] - uneven.points[a]) / 2);
+  uneven.triangles[0] = {a, middle, c};
+  uneven.triangles.push_back({middle, b, c});
   const struct {
     const char* name;
     std::vector<test::Soup> shells;
@@ -22,6 +28,12 @@ TEST(MeshShells, SolidsLookOutwardsAndCavitiesIntoThem) {
       {"pocket that reaches out by rounding",
        {block, Reversed(Box({1, 1, 3}, {3, 3, 4 + Rounding}))},
        64 - 4},
+      {"the same where a triangle ends on a longer side",
+       {uneven, Reversed(Box({1, 1, 3}, {3, 3, 4 + Rounding}))},
+       64 - 4},
+      {"all turned, where a triangle ends on a longer side",
+       {Reversed(uneven), Box({1, 1, 1}, {3, 3, 3})},
+       64 - 8},
       {"turned pin that reaches out on both sides",
        {block, Reversed(Box({1, 1, -0.5}, {3, 3, 4.5}))},
        64 + 20},
