@@ -59,6 +59,9 @@ set_tests_properties(example_fillholes_corners PROPERTIES PASS_REGULAR_EXPRESSIO
 # The same, with so many points on the walls that the rim has 62. Taut walls cut the bore's corners a little.
 add_test(NAME example_fillholes_channel COMMAND example_fillholes ${data}/channel.obj ${PROJECT_BINARY_DIR}/channel.obj)
 set_tests_properties(example_fillholes_channel PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 16[89]")
+# A flat face between leaning walls, and no dome.
+add_test(NAME example_fillholes_roof COMMAND example_fillholes ${data}/roof.obj ${PROJECT_BINARY_DIR}/roof.obj)
+set_tests_properties(example_fillholes_roof PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 20.78")
 # Two tubes in each other lack all ends: four rims in one plane, and faces between the first two and the last two of them.
 add_test(NAME example_fillholes_tubes COMMAND example_fillholes ${data}/tubes.obj ${PROJECT_BINARY_DIR}/tubes.obj)
 set_tests_properties(example_fillholes_tubes PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 1140 area 1456 ")

@@ -126,6 +126,12 @@ bool Rim::WantsLid() const {
   if (sides.back() > FarLonger * sides[(sides.size() - 1) / 2]) return true;
 
   if (!_isFlat) return false;
+  // Finely divided straight lines around a flat face.
+  int nbStraight = 0;
+  for (int node = 0; node < _nbNodes; ++node)
+    nbStraight += (At(node) - At(node - 1)).Normalized() * (At(node + 1) - At(node)).Normalized() > Level;
+  if (2 * nbStraight > _nbNodes) return true;
+
   constexpr double Steep = 0.3;  // a cosine
   const QORMathVector normal = _area.Normalized();
   const auto nbSloping = std::count_if(_normals.begin(), _normals.end(), [&](const QORMathVector& at) {
