@@ -7,11 +7,11 @@
 #include "PolyHWOWindingNumbers.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCreation.h"
+#include "PolyOverlayCutOperands.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayHeldOperands.h"
 #include "PolyOverlayNaryCombineBuilders.h"
 #include "PolyOverlayPatchOrientation.h"
-#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
 #include "PolyOverlayWindingState.h"
 #include "PolyStoppableStep.h"
@@ -53,8 +53,7 @@ class CombineRun {
     Passes passes(*_overlay);
     passes.SetProgressCallback(progress);
     if (processor) passes.SetPassProcessor(std::move(processor));
-    passes.doubtfulTriangles = FindSelfContacts(*_overlay);
-    _code = passes.Run(_debug);
+    _code = CutOperands(*_overlay, passes, _debug);
     return SUCCEEDED(_code) && !_overlay->AreAllPointsConformal() ? _code = E_FAIL : _code;
   }
 

@@ -19,6 +19,7 @@
 #include "PolyOverlayPassSteps.h"
 #include "PolyOverlaySelfContacts.h"
 #include "PolyOverlaySolidWalls.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORBVHTree.h"
@@ -43,12 +44,6 @@ using namespace PolyOverlay;
 
 namespace {
 
-double GetTriangleArea(const QORPolyOverlayFace* face, int triangle) {
-  QORMathPoint a, b, c;
-  face->mesh->GetTrianglePoints(triangle, a, b, c);
-  return ((b - a) ^ (c - a)).Norm() / 2;
-}
-
 /// Returns true if an attempt that moves points so far would change the shape of an operand. What counts as
 /// rounding goes with the largest coordinate, and one operand may be far larger than the other. An operand
 /// that is itself no larger than what counts as rounding bears no attempt at all.
@@ -62,21 +57,6 @@ bool IsTooCoarse(const QORPolyBodyOverlay& overlay, double rounding) {
     return !isPoint && SUCCEEDED(QORPolyGetBoundingBox(*operand->editable, nullptr, box)) &&
            box.GetDiagonal().Norm() < leastSize;
   });
-}
-
-/// Returns what each operand may gain or lose while all goes well. Its faces move by up to the tolerance, but
-/// not all the same way, unless thin walls or gaps have closed.
-std::vector<double> GetVolumeMargins(const QORPolyBodyOverlay& overlay) {
-  constexpr double ShareOfSweep = 0.1;
-  std::vector<double> margins(overlay.GetNbOperands());
-  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
-    double area = 0;
-    for (const QORPolyOverlayFace* face : operand->faces)
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-        area += GetTriangleArea(face, triangle);
-    margins[operand->index] = ShareOfSweep * area * overlay.GetOptions().GetOverlayingTolerance();
-  }
-  return margins;
 }
 
 /// Returns true if the surfaces of two operands lie on each other nearly everywhere.
@@ -316,7 +296,8 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   passes.doTieOperands = !passes.doubtfulTriangles.IsEmpty();
   if (!_attempt.sparedWalls.IsEmpty()) code = SetUpFirstPass(_attempt.sparedWalls, *_overlay, passes);
   if (FAILED(code)) return code;
-  const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
+  const SolidSizes sizes(*_overlay);
+  const std::vector<double>& before = sizes.volumes;
   auto walls = std::make_unique<SolidWalls>(*_overlay);
   if (_attempt.looksForLostWallsEarly)
     passes.acceptsFirstPass = [&] {
@@ -331,12 +312,22 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   const std::vector<double> after = GetEnclosedVolumes(*_overlay);
   _hasCrushedSolid = IsSolidCrushed(before, after);
   if (_hasCrushedSolid) return Refuse(E_FAIL, Refusal::Volume);
+  const double tolerance = _options->GetOverlayingTolerance();
   // Bodies that need another attempt have much detail of the size of the tolerance. A smaller one suits them
-  // better if they lose some of that.
-  _haveOperandsMet = HaveBecomeOne(*_overlay, before, after, *std::ranges::min_element(margins));
-  if (!_attempt.ChangesDetail() || _haveOperandsMet) return code;
+  // better if they lose some of that. Their faces move by up to the tolerance, but not all the same way,
+  // unless thin walls or gaps have closed.
+  constexpr double ShareOfSweep = 0.1;
+  const auto getMargin = [&](double area) { return ShareOfSweep * area * tolerance; };
+  _haveOperandsMet =
+      HaveBecomeOne(*_overlay, before, after, getMargin(*std::ranges::min_element(sizes.areas)));
+  if (_haveOperandsMet) return code;
+  // The lost walls of thicker bodies are found one by one.
+  constexpr double ThicknessOfPlates = 2.5;
+  const double asked = _attempt.wallThickness > 0 ? _attempt.wallThickness : tolerance;
+  if (sizes.HaveChanged(after, asked, ThicknessOfPlates)) return Refuse(E_FAIL, Refusal::Volume);
+  if (!_attempt.ChangesDetail()) return code;
   for (std::size_t i = 0; i < before.size(); ++i)
-    if (std::fabs(after[i] - before[i]) > margins[i]) return Refuse(E_FAIL, Refusal::Volume);
+    if (std::fabs(after[i] - before[i]) > getMargin(sizes.areas[i])) return Refuse(E_FAIL, Refusal::Volume);
   return code;
 }
 

@@ -74,8 +74,8 @@ class QOR_EXPORT QORPolyBodyNarySplitter {
   void SetProgressCallback(QORProgressCallback* progress);
 
   /// E_FAIL without options, without a solid to split, when a cell that was named is not one of it, or when
-  /// the pieces would miss the volume of the solid by more than a hundredth, because its walls are as thin as
-  /// the tolerance. A failure leaves the result of an earlier run in place.
+  /// the pieces would clearly miss the volume of the solid, because its walls are as thin as the tolerance. A
+  /// failure leaves the result of an earlier run in place.
   HRESULT Run();
   /// The caller releases the result. E_FAIL, with a null pointer, when there is none.
   HRESULT GetResult(QORPolyBody*& result) const;

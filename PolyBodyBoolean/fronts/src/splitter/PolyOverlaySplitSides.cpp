@@ -323,7 +323,8 @@ HRESULT SplitSides::RemoveSmallElements(int side, const Filter& filter) {
   QORMapOfIntToInt merged;
   VolumesFilterOperator volumes(_overlay, merged);
   volumes.SetMinVolume(tolerance * tolerance * tolerance);
-  volumes.SetMinAcceptedThickness(2 * tolerance);
+  // In a thin plate each piece is as thin as the plate, and none would be left.
+  volumes.SetMinAcceptedThickness(std::min(2 * tolerance, SolidSizes(_overlay).GetThickness(_split)));
   volumes.SetNoAcceptedRemoval(true);
   volumes.SetDeactivateAllPatches(true);
   volumes.SetFilter([this](const std::vector<int>& windingNumbers) { return windingNumbers[_split] > 0; });

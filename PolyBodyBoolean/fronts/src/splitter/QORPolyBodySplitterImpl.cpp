@@ -7,12 +7,12 @@
 #include "PolyOverlayCheckAndHeal.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCreation.h"
+#include "PolyOverlayCutOperands.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayMateSides.h"
 #include "PolyOverlayNonManifoldElements.h"
-#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlaySplitOperationList.h"
 #include "PolyOverlaySplitSides.h"
 #include "PolyOverlayStageRuns.h"
@@ -118,7 +118,6 @@ HRESULT QORPolyBodySplitterImpl::RunIteratively(double rounding) {
   _cellsToDivide.Initialize(*_overlay, isToDivide);
 
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
-  passes.doubtfulTriangles = FindSelfContacts(*_overlay);
   if (!_cellsToDivide.AreAll()) {
     using FirstPass = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
     const auto divides = [this](const auto& a, const auto& b) {
@@ -138,7 +137,7 @@ HRESULT QORPolyBodySplitterImpl::RunIteratively(double rounding) {
       return areOfOneOperand(a, b) || IsActifIterativePass(a) || IsActifIterativePass(b);
     };
   }
-  code = passes.Run(_debug.get());
+  code = CutOperands(*_overlay, passes, _debug.get());
   return FAILED(code) ? code : AddNonManifoldElements(*_overlay);
 }
 

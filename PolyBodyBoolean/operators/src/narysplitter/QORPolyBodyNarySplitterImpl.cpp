@@ -1,7 +1,6 @@
 #include "QORPolyBodyNarySplitterImpl.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 
 #include "NarySplitterDesactivation.h"
@@ -131,10 +130,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::RunStages(const QORMathTransformation* fr
   if (SUCCEEDED(code))
     code = runStage(Debug::eKeptConformity, [&] { return ComputeNonIgnoredConformity(*second); });
   // Where the walls of the solid are as thin as the tolerance, their sides may have met.
-  constexpr double MostLoss = 0.01;
-  if (SUCCEEDED(code) &&
-      std::fabs(GetEnclosedVolumes(*_overlay)[SplitNumber] - volume) > MostLoss * std::fabs(volume))
-    code = E_FAIL;
+  if (SUCCEEDED(code) && HasSolidChanged(volume, GetEnclosedVolumes(*_overlay)[SplitNumber])) code = E_FAIL;
   return FAILED(code) ? code : ComputeWNAndRemoveSmallElement(frame);
 }
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "PolyOverlayShapes.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -38,6 +39,31 @@ bool IsSolidCrushed(const std::vector<double>& before, const std::vector<double>
   constexpr double LeastShare = 0.5;
   for (std::size_t i = 0; i < before.size(); ++i)
     if (std::fabs(after[i]) < LeastShare * std::fabs(before[i])) return true;
+  return false;
+}
+
+bool HasSolidChanged(double volumeBefore, double volumeAfter) {
+  constexpr double MostChange = 0.03;
+  return std::fabs(volumeAfter - volumeBefore) > MostChange * std::fabs(volumeBefore);
+}
+
+SolidSizes::SolidSizes(const QORPolyBodyOverlay& overlay)
+    : volumes(GetEnclosedVolumes(overlay)), areas(volumes.size()) {
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
+    for (const QORPolyOverlayFace* face : operand->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        areas[operand->index] += GetTriangleArea(face, triangle);
+}
+
+bool SolidSizes::HaveChanged(const std::vector<double>& volumesNow, double tolerance,
+                             double mostTolerances) const {
+  constexpr double LeastTolerances = 0.9;  // The rim of a plate counts, too.
+  for (int operand = 0; operand < std::ssize(volumes); ++operand) {
+    const double thickness = GetThickness(operand);
+    if (thickness > LeastTolerances * tolerance && thickness < mostTolerances * tolerance &&
+        HasSolidChanged(volumes[operand], volumesNow[operand]))
+      return true;
+  }
   return false;
 }
 
