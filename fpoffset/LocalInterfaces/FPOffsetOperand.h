@@ -35,7 +35,7 @@ class Operand {
   int GetSolidJump(int triangle) const;
   /// Whether any triangle bounds a solid.
   bool HasSolid() const { return _hasSolid; }
-  /// Whether a surface that counts as a sheet looks like a solid that lacks triangles.
+  /// Whether a surface that counts as a sheet looks like a solid that lacks triangles or has cracks.
   bool HasLeak() const { return _hasLeak; }
   /// Whether the body has volumes, and faces that bound none of them.
   bool HasSheetBesideSolids() const { return _hasSheetBesideSolids; }

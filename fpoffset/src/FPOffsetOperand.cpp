@@ -138,7 +138,7 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
     const MeshShells shells(*mesh);
     _isClosed.resize(mesh->GetNbTriangles() + 1);
     for (int t = 1; t <= mesh->GetNbTriangles(); ++t) _isClosed[t] = shells.Get(t).isClosed;
-    _hasLeak = std::ranges::any_of(shells.GetAll(), &MeshShells::Shell::IsNearlyClosed);
+    _hasLeak = shells.HasLeak();
   } else {
     _hasSheetBesideSolids = std::ranges::any_of(body.GetFaces(), [](const QORPolyFace* face) {
       return face->GetMesh() && face->GetVolumeUses().empty();

@@ -197,7 +197,7 @@ TEST(FPOffset, FlatFacesOfManyTrianglesLeaveNoneWithoutHeight) {
               1e-12);
 }
 
-TEST(FPOffset, TellsWhenASolidLacksATriangleOrHasOneTurnedOver) {
+TEST(FPOffset, TellsWhenASolidHasFaults) {
   const Options options = MakeOptions(0.5, false);
   for (const bool isMissing : {true, false})
     for (Soup solid : {Sphere({}, 2, 4), Box({0, 0, 0}, {2, 2, 2}), Box({0, 0, 0}, {4, 4, 1})}) {
@@ -207,6 +207,14 @@ TEST(FPOffset, TellsWhenASolidLacksATriangleOrHasOneTurnedOver) {
         std::swap(solid.triangles[0][0], solid.triangles[0][1]);
       EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(solid).get()}), S_FALSE);
     }
+  // Sides that miss each other by a hair.
+  const Soup box = Box({0, 0, 0}, {4, 4, 4});
+  Soup cracked;
+  for (int t = 0; t < std::ssize(box.triangles); ++t) {
+    cracked.triangles.push_back({3 * t, 3 * t + 1, 3 * t + 2});
+    for (const int k : {0, 1, 2}) cracked.points.push_back(box.Corner(t, k) + QORMathVector(0, 0, 1e-6 * t));
+  }
+  EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(cracked).get()}), S_FALSE);
   Soup tray = Box({0, 0, 0}, {2, 2, 2});
   std::erase_if(tray.triangles, [&](const auto& t) {
     return tray.points[t[0]].z + tray.points[t[1]].z + tray.points[t[2]].z == 6;

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <span>
+#include <utility>
 #include <vector>
 
+#include "PolyDisjointSets.h"
 #include "QORPolyMeshImpl.h"
 
 namespace Poly {
@@ -17,10 +20,6 @@ class MeshShells {
     bool hasGap = false;   ///< it is open, and not just where triangles end on a longer side
     double volume = 0;     ///< below 0 if it has no gap and its triangles look inwards
     double area = 0;
-    double lids = 0;  ///< the areas that its borders span, but for single missing triangles
-    /// Returns true if it looks like a solid that lacks triangles, or has some turned over, rather than like
-    /// a sheet.
-    bool IsNearlyClosed() const;
   };
 
   /// The mesh has to be compact, and its triangles have to share their corners.
@@ -30,6 +29,9 @@ class MeshShells {
   /// Returns true if solids may touch or overlap: there are several closed shells, or more than two triangles
   /// on a bar, as where solids share corners.
   bool MayMeet() const;
+  /// Returns true if open shells look like a solid that lacks triangles, has some turned over or has thin
+  /// cracks, rather than like sheets.
+  bool HasLeak() const;
   const Shell& Get(int triangle) const { return _shells[_shellOf[triangle]]; }
   /// Tells for each triangle whether it has to be turned over. A shell without a gap that looks inwards
   /// bounds a cavity if it lies wholly in material. Otherwise it is inside out, and is turned with all that
@@ -37,11 +39,29 @@ class MeshShells {
   std::vector<char> FindTurned() const;
 
  private:
+  /// A bar along which a shell is open.
+  struct OpenBar {
+    int low, high;  ///< its ends
+    int shell;
+    int sum;  ///< how many more triangles of the shell run from the lower end to the higher one
+    /// Returns true if a triangle is turned over there, which is no hole.
+    bool IsAtTurnedTriangle() const { return sum % 2 == 0; }
+  };
+  /// What would close a border.
+  struct Lid {
+    QORMathVector twiceArea;
+    int nbBars = 0;
+  };
+  using Lids = std::map<std::pair<int, int>, Lid>;  ///< by part and border
+
   bool IsInsideOut(const Shell& shell) const;
+  /// The parts are sets of shells, and the borders sets of vertices.
+  Lids FindLids(const DisjointSets& parts, const DisjointSets& borders) const;
 
   const QORPolyMeshImpl& _mesh;
   std::vector<int> _shellOf;  ///< by triangle
   std::vector<Shell> _shells;
+  std::vector<OpenBar> _openBars;
   bool _hasBranch = false;  ///< a bar has more than two triangles
 };
 

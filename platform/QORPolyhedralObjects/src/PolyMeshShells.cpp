@@ -121,6 +121,32 @@ std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
   return pieces.FindAll();
 }
 
+/// Calls `visit(a, b)` for points that are no wider apart than a crack, until all of these hang together.
+template <class Visit>
+void ForEachNearPair(const std::vector<QORMathPoint>& points, const Visit& visit) {
+  constexpr double WidestCrack = 1e-3;  // of the size
+  QORMathBox box;
+  for (const QORMathPoint& point : points) box.AddInside(point);
+  const double width = WidestCrack * box.GetDiagonal().Norm();
+  if (!(width > 0)) return;
+  // Cells are twice as wide. Of eight grids that are shifted by half a cell, one has both points in one cell.
+  for (unsigned grid = 0; grid < 8; ++grid) {
+    std::vector<QORMathPoint> cells = points;
+    for (QORMathPoint& cell : cells)
+      for (const int axis : {0, 1, 2})
+        cell[axis] = std::floor(((cell[axis] - box.GetLow()[axis]) / width + (grid >> axis & 1)) / 2);
+    const std::vector<int> cellOf = WeldPoints(cells);
+    std::vector<int> first(cells.size(), -1);
+    for (int i = 0; i < std::ssize(points); ++i) {
+      int& other = first[cellOf[i]];
+      if (other < 0)
+        other = i;
+      else
+        visit(other, i);
+    }
+  }
+}
+
 /// Measures how much of a shell without a gap lies in others, along parallel lines through it.
 class Surroundings {
  public:
@@ -137,15 +163,12 @@ class Surroundings {
   }
 
   /// Calls `visit(length, depths)` for each stretch of a line that lies within the shell, where `depths`
-  /// tells of each shell how often it encloses the stretch. Where no other shell reaches into this one, a
-  /// single line stands for all.
+  /// tells of each shell how often it encloses the stretch.
   template <class Visit>
   void ForEachStretch(int shell, const Visit& visit) const {
-    std::vector<QORMathPoint> places = SpreadPlaces(shell);
     std::vector<LineDepths<int>::Crossing> met;
-    if (const auto alone = FindLineAlone(shell, places)) places = {*alone};
     std::map<int, int> depths;
-    for (const QORMathPoint& place : places) {
+    for (const QORMathPoint& place : SpreadPlaces(shell)) {
       _depths.GetCrossings(place, Along, met);
       depths.clear();
       for (std::size_t i = 0; i + 1 < met.size(); ++i) {
@@ -181,29 +204,6 @@ class Surroundings {
     }
     return places;
   }
-  /// Returns the place whose line is longest within the shell if no line meets another shell there.
-  std::optional<QORMathPoint> FindLineAlone(int shell, const std::vector<QORMathPoint>& places) const {
-    QORMathBox box;
-    for (const int triangle : _trianglesOf[shell])
-      for (const QORMathPoint& corner : GetCorners(triangle)) box.AddInside(corner);
-    std::optional<QORMathPoint> result;
-    double longest = 0;
-    std::vector<LineDepths<int>::Crossing> met;
-    for (const QORMathPoint& place : places) {
-      _depths.GetCrossings(place, Along, met, box.GetDiagonal() * Along);
-      const auto isOwn = [&](const auto& crossing) { return GetShell(crossing) == shell; };
-      const auto first = std::ranges::find_if(met, isOwn);
-      const auto end = std::find_if(met.rbegin(), met.rend(), isOwn).base();
-      if (first == met.end()) continue;
-      if (!std::all_of(first, end, isOwn)) return std::nullopt;
-      const double length = std::prev(end)->height - first->height;
-      if (length > longest) {
-        longest = length;
-        result = place;
-      }
-    }
-    return result;
-  }
   /// Returns a place that has this share of the triangle's area on the side of its sharpest corner.
   static QORMathPoint GetPlace(const std::array<QORMathPoint, 3>& p, double share) {
     int tip = 0;
@@ -225,11 +225,6 @@ class Surroundings {
 };
 
 }  // namespace
-
-bool MeshShells::Shell::IsNearlyClosed() const {
-  constexpr double MostLids = 0.1;  // of the area; an open box lacks a fifth
-  return !isClosed && lids < MostLids * area;
-}
 
 MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
   const std::vector<Side> sides = GetSides(mesh);
@@ -258,40 +253,73 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
 
   // The bars of one border share their ends.
   DisjointSets borders(mesh.GetNbVertices() + 1);
-  ForEachOpenBar(sides, _shellOf, [&](const Side& bar, int shell, int) {
-    _shells[shell].isClosed = false;
-    borders.Unite(bar.low, bar.high);
-  });
-  struct Lid {
-    QORMathVector twiceArea;
-    int nbBars = 0;
-  };
-  std::map<std::pair<int, int>, Lid> lids;  // by shell and border
   ForEachOpenBar(sides, _shellOf, [&](const Side& bar, int shell, int sum) {
-    if (sum % 2 == 0) {  // A triangle is turned over there, which is no hole.
-      _shells[shell].hasGap = true;
-      return;
-    }
-    QORMathPoint a, b;
-    ThrowIfFailed(mesh.GetVertexPosition(bar.low, a));
-    ThrowIfFailed(mesh.GetVertexPosition(bar.high, b));
-    Lid& lid = lids[{shell, borders.Find(bar.low)}];
-    lid.twiceArea += sum * ((a - origin) ^ (b - origin));
-    ++lid.nbBars;
+    _openBars.push_back({bar.low, bar.high, shell, sum});
+    borders.Unite(bar.low, bar.high);
+    _shells[shell].isClosed = false;
+    _shells[shell].hasGap |= _openBars.back().IsAtTurnedTriangle();
   });
-  for (const auto& [border, lid] : lids) {
+  for (const auto& [border, lid] : FindLids(DisjointSets(static_cast<int>(_shells.size())), borders)) {
     Shell& shell = _shells[border.first];
-    const double area = lid.twiceArea.Norm() / 2;
-    // A sheet that ends at three sides is itself nearly a triangle. Otherwise one is missing there.
-    const bool isMissingTriangle = lid.nbBars == 3 && area < shell.area / 2;
-    if (!isMissingTriangle) shell.lids += area;
-    shell.hasGap |= area > Flat * shell.area;
+    shell.hasGap |= lid.twiceArea.Norm() / 2 > Flat * shell.area;
   }
+}
+
+MeshShells::Lids MeshShells::FindLids(const DisjointSets& parts, const DisjointSets& borders) const {
+  Lids lids;
+  if (_openBars.empty()) return lids;
+  QORMathPoint origin, a, b;
+  ThrowIfFailed(_mesh.GetVertexPosition(1, origin));
+  for (const OpenBar& bar : _openBars) {
+    if (bar.IsAtTurnedTriangle()) continue;
+    ThrowIfFailed(_mesh.GetVertexPosition(bar.low, a));
+    ThrowIfFailed(_mesh.GetVertexPosition(bar.high, b));
+    Lid& lid = lids[{parts.Find(bar.shell), borders.Find(bar.low)}];
+    lid.twiceArea += bar.sum * ((a - origin) ^ (b - origin));
+    ++lid.nbBars;
+  }
+  return lids;
 }
 
 bool MeshShells::MayMeet() const {
   const auto nbClosed = std::ranges::count_if(_shells, &Shell::isClosed);
   return nbClosed > 1 || (nbClosed == 1 && _hasBranch);
+}
+
+bool MeshShells::HasLeak() const {
+  if (_openBars.empty()) return false;
+  DisjointSets borders(_mesh.GetNbVertices() + 1), parts(static_cast<int>(_shells.size()));
+  std::map<int, int> shellAt;  // by vertex
+  for (const OpenBar& bar : _openBars) {
+    borders.Unite(bar.low, bar.high);
+    for (const int vertex : {bar.low, bar.high}) shellAt.try_emplace(vertex, bar.shell);
+  }
+  // On both sides of a crack, shells are parts of the same solid.
+  std::vector<int> vertices;
+  std::vector<QORMathPoint> points;
+  for (const auto& [vertex, shell] : shellAt) {
+    vertices.push_back(vertex);
+    ThrowIfFailed(_mesh.GetVertexPosition(vertex, points.emplace_back()));
+  }
+  ForEachNearPair(points, [&](int a, int b) {
+    borders.Unite(vertices[a], vertices[b]);
+    parts.Unite(shellAt[vertices[a]], shellAt[vertices[b]]);
+  });
+
+  std::vector<double> areas(_shells.size()), missing(_shells.size());  // by part
+  for (int shell = 0; shell < parts.Size(); ++shell) areas[parts.Find(shell)] += _shells[shell].area;
+  for (const auto& [border, lid] : FindLids(parts, borders)) {
+    const int part = border.first;
+    const double area = lid.twiceArea.Norm() / 2;
+    // A sheet that ends at three sides is itself nearly a triangle. Otherwise one is missing there.
+    const bool isMissingTriangle = lid.nbBars == 3 && area < areas[part] / 2;
+    if (!isMissingTriangle) missing[part] += area;
+  }
+  constexpr double MostMissing = 0.1;  // of the area; an open box lacks a fifth
+  return std::ranges::any_of(_openBars, [&](const OpenBar& bar) {
+    const int part = parts.Find(bar.shell);
+    return missing[part] < MostMissing * areas[part];
+  });
 }
 
 bool MeshShells::IsInsideOut(const Shell& shell) const {

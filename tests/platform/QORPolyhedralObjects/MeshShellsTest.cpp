@@ -38,6 +38,8 @@ TEST(MeshShells, SolidsLookOutwardsAndCavitiesIntoThem) {
        {block, Reversed(Box({1, 1, -0.5}, {3, 3, 4.5}))},
        64 + 20},
       {"pin in a turned solid", {Reversed(block), Box({1, 1, 1}, {3, 3, 5})}, 64 + 16},
+      {"turned pin through a wall", {block, Reversed(Box({0.5, 1, 1}, {5, 3, 3}))}, 64 + 18},
+      {"thin turned pin through a wall", {block, Reversed(Box({0.5, 1, 1}, {5, 1.01, 1.01}))}, 64 + 0.00045},
       {"turned solid that reaches into another one", {block, Reversed(Box({3, 3, 3}, {6, 6, 6}))}, 64 + 27},
       {"turned solid with a common wall", {block, Reversed(Box({4, 0, 0}, {8, 4, 4}))}, 64 + 64}};
   for (const auto& [name, shells, volume] : cases) {
