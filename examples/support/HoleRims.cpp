@@ -126,11 +126,15 @@ bool Rim::WantsLid() const {
   if (sides.back() > FarLonger * sides[(sides.size() - 1) / 2]) return true;
 
   if (!_isFlat) return false;
-  // Finely divided straight lines around a flat face.
-  int nbStraight = 0;
-  for (int node = 0; node < _nbNodes; ++node)
-    nbStraight += (At(node) - At(node - 1)).Normalized() * (At(node + 1) - At(node)).Normalized() > Level;
-  if (2 * nbStraight > _nbNodes) return true;
+  // A dome can only end at a round rim. Corners and straight lines are those of a flat face.
+  constexpr double Corner = 0.7;  // a cosine
+  const auto isRoundAt = [this](int node) {
+    const double bend = (At(node) - At(node - 1)).Normalized() * (At(node + 1) - At(node)).Normalized();
+    return bend > Corner && bend < Level;
+  };
+  int nbRound = 0;
+  for (int node = 0; node < _nbNodes; ++node) nbRound += isRoundAt(node);
+  if (2 * nbRound <= _nbNodes) return true;
 
   constexpr double Steep = 0.3;  // a cosine
   const QORMathVector normal = _area.Normalized();

@@ -25,9 +25,9 @@ class Rim : public QORIPolyHoleBoundary {
   Rim(const QORIPolyMesh& mesh, const Loop& loop);
 
   /// Whether a lid on its own points suits the hole better than a grown patch. It does when the rim is flat
-  /// and mostly straight, or the surface runs along its plane or steeply into it, as at the end of a tube;
-  /// when a few sides are far longer than most, as in machine parts; and when it is a crack, far narrower
-  /// than its sides are long.
+  /// and has corners or straight lines, or the surface runs along its plane or steeply into it, as at the end
+  /// of a tube; when a few sides are far longer than most, as in machine parts; and when it is a crack, far
+  /// narrower than its sides are long.
   bool WantsLid() const;
   bool IsFlat() const { return _isFlat; }
   /// Whether the loop runs around a piece of surface, and not around a gap in it.
