@@ -84,6 +84,9 @@ set_tests_properties(example_decimate PROPERTIES PASS_REGULAR_EXPRESSION "triang
 # A block cannot do with fewer than it has.
 add_test(NAME example_decimate_block COMMAND example_decimate ${data}/block.obj ${PROJECT_BINARY_DIR}/decimated.obj 0.5)
 set_tests_properties(example_decimate_block PROPERTIES PASS_REGULAR_EXPRESSION "ruin the shape.*triangles 12 volume 64000 ")
+# Nor can a fork with thin tines, whose faces are sewn before.
+add_test(NAME example_decimate_fork COMMAND example_decimate ${data}/fork.obj ${PROJECT_BINARY_DIR}/fork.obj 0.5)
+set_tests_properties(example_decimate_fork PROPERTIES PASS_REGULAR_EXPRESSION "ruin the shape.*triangles 28 volume 39.9999")
 add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_BINARY_DIR}/stitch.obj 0.1)
 set_tests_properties(example_stitch PROPERTIES PASS_REGULAR_EXPRESSION "triangles 6 volume 16[67]")
 add_test(NAME example_interfere COMMAND example_interfere --clearance 1 ${data}/block.obj ${data}/ball.off ${data}/block.obj)
