@@ -559,6 +559,28 @@ TEST(TolerantPasses, PlatesWithFinelyRoundedCornersCanSlideOnEachOther) {
   }
 }
 
+/// A file with few digits bends them by less than the tolerance. The cuts that a tool leaves across the
+/// diagonals of such faces go all the same, so that chains of booleans do not grow.
+TEST(TolerantPasses, AWindowInARoundedPlateHasNoMoreTrianglesThanItNeeds) {
+  constexpr double Step = Tolerance / 20;
+  constexpr std::size_t ForWindow = 32;  // twice its 16 corners, as of any closed surface with one hole
+  Random random(2);
+  for (int i = 0; i < 8; ++i) {
+    const QORMathTransformation tilt = RandomMotion(random);
+    const auto makeRounded = [&](const Soup& box) {
+      Soup rounded = Moved(box, tilt);
+      for (QORMathPoint& p : rounded.points)
+        for (const int axis : {0, 1, 2}) p[axis] = std::round(p[axis] / Step) * Step;
+      return MakeBody(rounded, SidesOfBox(box), true);
+    };
+    const BodyPtr plate = makeRounded(Box({0, 0, 0}, {5, 4, 1})),
+                  tool = makeRounded(Box({1, 1, -1}, {3, 2, 2}));
+    BodyPtr result;
+    ASSERT_EQ(BooleanRun(Road::Operator, *plate, *tool, Tolerant()).GetResult(Subtraction, result), S_OK);
+    EXPECT_EQ(ToSoup(*result).triangles.size(), ForWindow) << i;
+  }
+}
+
 /// A tolerance as large as the bodies may make the run fail, but not lose a body without a word.
 TEST(TolerantPasses, ACrushedBodyIsAFailure) {
   for (const double tolerance : {0.1, 0.3, 0.5, 0.6, 0.8, 1.2})

@@ -288,5 +288,7 @@ HRESULT Builder::RegularizeAndMergeTips(bool isStalling) {
 }
 
 HRESULT Builder::Decimate() {
-  return RemoveNeedlessVertices(_overlay, GetResolutionOrDefault(MakeCondition()));
+  // Flat faces that a file has rounded are flat within the tolerance.
+  return RemoveNeedlessVertices(_overlay,
+                                std::max(GetResolutionOrDefault(MakeCondition()), _overlayingTolerance));
 }
