@@ -210,9 +210,7 @@ void QORPolyBodyCombine::AddOperand(const QORPolyBody& body, const QORMathTransf
 
 void QORPolyBodyCombine::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                     int* tag) {
-  const int position = static_cast<int>(_implementation->operands.size());
-  AddOperand(body, transformation, position);
-  if (tag) *tag = position;
+  _implementation->operands.Add(body, transformation, tag);
 }
 
 HRESULT QORPolyBodyCombine::Run() { return _implementation->Run(); }

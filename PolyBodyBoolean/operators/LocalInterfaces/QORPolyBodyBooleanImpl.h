@@ -35,6 +35,7 @@ class QORPolyBodyBooleanImpl {
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   QORProgressCallback* GetProgressCallback() const { return _progress.get(); }
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
+  void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int* tag);
   std::span<const QORPolyBodyOperandInfo> GetOperands() const { return _operands; }
 
   /// The attempts since `ForgetAttempts`.

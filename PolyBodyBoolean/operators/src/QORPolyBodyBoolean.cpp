@@ -54,9 +54,7 @@ void QORPolyBodyBoolean::AddOperand(const QORPolyBody& body, const QORMathTransf
 
 void QORPolyBodyBoolean::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                     int* tag) {
-  const int position = static_cast<int>(_implementation->GetOperands().size());
-  AddOperand(body, transformation, position);
-  if (tag) *tag = position;
+  _implementation->AddOperand(body, transformation, tag);
 }
 
 HRESULT QORPolyBodyBoolean::Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation,

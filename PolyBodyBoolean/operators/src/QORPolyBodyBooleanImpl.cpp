@@ -95,6 +95,11 @@ void QORPolyBodyBooleanImpl::AddOperand(const QORPolyBody& body, const QORMathTr
   _operands.Add(body, transformation, tag);
 }
 
+void QORPolyBodyBooleanImpl::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
+                                        int* tag) {
+  _operands.Add(body, transformation, tag);
+}
+
 // ---- attempts ----
 
 QORPolyBodyOverlay* QORPolyBodyBooleanImpl::GetOverlay() const {

@@ -46,9 +46,7 @@ void QORPolyBodySplitter::AddOperand(const QORPolyBody& body, const QORMathTrans
 
 void QORPolyBodySplitter::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                      int* tag) {
-  const int position = static_cast<int>(_implementation->operands.size());
-  AddOperand(body, transformation, position);
-  if (tag) *tag = position;
+  _implementation->operands.Add(body, transformation, tag);
 }
 
 HRESULT QORPolyBodySplitter::Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation,

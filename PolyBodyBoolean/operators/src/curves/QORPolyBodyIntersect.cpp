@@ -114,9 +114,7 @@ void QORPolyBodyIntersect::AddOperand(const QORPolyBody& body, const QORMathTran
 
 void QORPolyBodyIntersect::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
                                       int* tag) {
-  const int position = static_cast<int>(_implementation->operands.size());
-  AddOperand(body, transformation, position);
-  if (tag) *tag = position;
+  _implementation->operands.Add(body, transformation, tag);
 }
 
 HRESULT QORPolyBodyIntersect::Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation,

@@ -26,6 +26,12 @@ class HeldOperands {
         transformation ? &_transformations.emplace_back(*transformation) : nullptr;
     _infos.push_back({_bodies.back().get(), copy, tag});
   }
+  /// Takes the operand's position for its tag, counted from 0, and writes it to `tag` unless that is null.
+  void Add(const QORPolyBody& body, const QORMathTransformation* transformation, int* tag) {
+    const int position = static_cast<int>(size());
+    Add(body, transformation, position);
+    if (tag) *tag = position;
+  }
 
   bool empty() const { return _infos.empty(); }
   std::size_t size() const { return _infos.size(); }

@@ -25,7 +25,7 @@ class QORPolyOverlayOperand {
     HasEditableBody = 0x2,  ///< the working body has been handed out for edits of its cells
     InFlood = 0x4,          ///< a `PolyOverlay::FloodScope` is open
     InContact = 0x20,
-    InsideOut = 0x40  ///< the triangles of the solid turn the wrong way round; its jumps make up for that
+    InsideOut = 0x40  ///< some shells of the solid turn the wrong way round; their jumps make up for that
   };
 
   QORPolyOverlayOperand(const QORPolyBodyOperandInfo& info, int index, QORPolyBodyOverlay* overlay);
