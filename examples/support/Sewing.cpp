@@ -15,6 +15,7 @@
 #include "QORPolyBodyStitcher.h"
 #include "QORPolyBodyWithHealingBuilder.h"
 #include "QORPolyMathGeoDistanceUtil.h"
+#include "TurnedTriangles.h"
 
 namespace {
 
@@ -157,6 +158,7 @@ void Append(Mesh& mesh, const Mesh& other) {
 }  // namespace
 
 Mesh Sew(const Mesh& mesh, double tolerance) {
+  if (Mesh turned = mesh; AreOnlyTurned(GetFreeSides(mesh)) && TurnUntilClosed(turned)) return turned;
   if (CountFreeSides(mesh) >= mesh.triangles.size()) return SewTogether(mesh, tolerance);
   // Solids that touch have borders at the same places, which would get mixed up. So each is closed by itself
   // if the file keeps them apart.

@@ -118,4 +118,35 @@ TEST(Sew, KeepsSolidsThatTouchApartWhereATriangleIsTurnedOver) {
   EXPECT_NEAR(std::abs(GetVolume(sewn)), 48, 1e-12);
 }
 
+/// Two boxes of 2 x 2 x 2 with a common wall, whose points they share. Around it four triangles meet at each
+/// side.
+TEST(Sew, TurnsBackTrianglesBesideACommonWall) {
+  Mesh boxes;
+  for (const double x : {0.0, 2.0, 4.0})
+    for (const auto& [y, z] : {std::array{0, 0}, {2, 0}, {2, 2}, {0, 2}}) boxes.points.emplace_back(x, y, z);
+  for (const int first : {0, 4}) {
+    for (const auto& [a, b, c] : {std::array{0, 2, 1}, {0, 3, 2}, {4, 5, 6}, {4, 6, 7}})
+      boxes.triangles.push_back({first + a, first + b, first + c});
+    for (int i = 0; i < 4; ++i) {
+      const int a = first + i, b = first + (i + 1) % 4;
+      boxes.triangles.push_back({a, b, b + 4});
+      boxes.triangles.push_back({a, b + 4, a + 4});
+    }
+  }
+  ASSERT_NEAR(GetVolume(boxes), 16, 1e-12);
+  const auto turn = [&](std::size_t triangle) {
+    std::swap(boxes.triangles[triangle][1], boxes.triangles[triangle][2]);
+  };
+  for (std::size_t first = 0; first < boxes.triangles.size(); ++first)
+    for (std::size_t second = 0; second < first; ++second) {
+      turn(first);
+      turn(second);
+      const Mesh sewn = Sew(boxes, 0.001);
+      EXPECT_TRUE(IsClosed(sewn)) << first << ' ' << second;
+      EXPECT_NEAR(GetVolume(sewn), 16, 1e-12) << first << ' ' << second;
+      turn(first);
+      turn(second);
+    }
+}
+
 }  // namespace
