@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "PolyThreadMode.h"
 #include "PolyWindingPair.h"
 #include "QORMathPoint.h"
 #include "QORMathTransformation.h"
@@ -63,6 +64,6 @@ class FileCoordinates {
 
 /// The coordinates of both operands, learnt from the corners of the triangles that were cut.
 std::array<FileCoordinates, 2> LearnFileCoordinates(const QORPolyMeshArrangement& arrangement,
-                                                    const Positions& positions);
+                                                    const Positions& positions, ThreadMode mode);
 
 }  // namespace Poly::Boolean3D

@@ -128,10 +128,11 @@ class SurfaceSimplifier {
                  return isChanged(spoke.end) || isChanged(spoke.nextEnd);
                });
       };
-      if (target != Move::Unknown && FindRing(point, ring)) SortRing(ring);
-      if (target == Move::Unknown || isChangedAround()) {
+      if (target == Move::Unknown || !FindRing(point, ring) || isChangedAround()) {
         ring.size = 0;
         target = find(point, ring);
+      } else if (target >= 0) {
+        SortRing(ring);
       }
       if (target < 0) continue;
       remove(point, target, ring);
@@ -184,8 +185,10 @@ class SurfaceSimplifier {
     for (int i = 0; i < ring.size; ++i) {
       const double squareDistance = _points.Between(point, ring[i].end).SquareNorm();
       bool isBetter = squareDistance < least;
-      for (int j = i + 1; isBetter && j + 1 < i + ring.size; ++j)
-        isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
+      // From the far side on: what lies next to the neighbour is more often in one plane with it.
+      const int count = ring.size - 2;
+      for (int k = count / 2; isBetter && k < count / 2 + count; ++k)
+        isBetter = KeepsShape(point, ring[i].end, ring, ring[i + 1 + k % count]);
       // Two needles could still open into the two sides of a fin.
       if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0 &&
           KeepsFaces(point, ring[i].end, ring) && KeepsEdges(ring, i))

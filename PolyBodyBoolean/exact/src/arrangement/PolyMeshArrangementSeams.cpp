@@ -23,11 +23,12 @@ bool AreOneFace(const MeshAccess& mesh, int t, int k, int u, int l) {
 }  // namespace
 
 Seams::Seams(const MeshAccess& mesh, const ContactGraph& contacts, ThreadMode mode) {
-  const std::vector<int> overlapped = Select(mesh.Size(), GeometryGrain, mode, [&](int t) {
-    return std::ranges::any_of(contacts.GetContacts(t),
-                               [&](int number) { return contacts[number].IsOverlap(); });
-  });
+  std::vector<int> overlapped;
+  for (int i = 0; i < contacts.Size(); ++i)
+    if (contacts[i].IsOverlap()) overlapped.insert(overlapped.end(), {contacts[i].first, contacts[i].second});
   if (overlapped.empty()) return;
+  std::ranges::sort(overlapped);
+  overlapped.erase(std::unique(overlapped.begin(), overlapped.end()), overlapped.end());
   FindSeams(mesh, contacts, overlapped, mode);
   _knots = Gather<Knot>(overlapped.size(), GeometryGrain, mode, [&](int i, std::vector<Knot>& knots) {
     for (int k = 0; k < 3; ++k)

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "PolyIndexLoops.h"
 #include "QORPolyMeshArrangement.h"
 
 namespace Poly::Boolean3D {
@@ -83,13 +84,14 @@ double FileCoordinates::GetStep(const QORMathPoint& point) const {
 }
 
 std::array<FileCoordinates, 2> LearnFileCoordinates(const QORPolyMeshArrangement& arrangement,
-                                                    const Positions& positions) {
+                                                    const Positions& positions, ThreadMode mode) {
   std::array files{FileCoordinates(positions[0]), FileCoordinates(positions[1])};
   const MeshArrangement::MeshAccess& mesh = arrangement.GetTriangles();
   std::vector<char> isKnown(mesh.points.size());
-  for (int i = 0; i < arrangement.GetNbPieces(); ++i) {
+  const std::vector<int> cut = Select(arrangement.GetNbPieces(), mode,
+                                      [&](int i) { return !arrangement.IsWhole(arrangement.GetPiece(i)); });
+  for (int i : cut) {
     const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(i);
-    if (arrangement.IsWhole(piece)) continue;
     const int owners = OwnersOf(mesh.multiplicities[piece.origin]);
     for (int corner : mesh.corners[piece.origin])
       if (!isKnown[corner]) {

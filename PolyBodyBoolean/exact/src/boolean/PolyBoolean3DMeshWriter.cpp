@@ -112,9 +112,10 @@ void MeshWriter::RememberApart(ThreadMode mode) const {
       const auto& [corners, shell, piece, isTurned] = _boundary.triangles[t];
       const int origin = _arrangement.GetPiece(piece).origin;
       if (_triangles[t] == 0 || _arrangement.IsTouched(origin)) continue;
-      const std::array<int, 3> now{inputs[corners[0]], inputs[corners[isTurned ? 2 : 1]],
-                                   inputs[corners[isTurned ? 1 : 2]]};
-      if (now == _arrangement.GetTriangles().corners[origin]) apart.Add(_triangles[t]);
+      const auto [a, b, c] = _arrangement.GetTriangles().corners[origin];
+      if (inputs[corners[0]] == a && inputs[corners[isTurned ? 2 : 1]] == b &&
+          inputs[corners[isTurned ? 1 : 2]] == c)
+        apart.Add(_triangles[t]);
     }
   };
   ForEachRange(_triangles.size(), IndexGrain, remember, mode);

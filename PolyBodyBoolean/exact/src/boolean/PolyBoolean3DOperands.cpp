@@ -186,7 +186,8 @@ void Operands::WeldCorners() {
 
 void Operands::RemoveDegenerateTriangles() {
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
-  _flat = Select(_triangles.Size(), GeometryGrain, _mode, [&](int t) {
+  constexpr std::size_t Grain = 1024;  // mostly there is nothing to compute
+  _flat = Select(_triangles.Size(), Grain, _mode, [&](int t) {
     // What an earlier arrangement has proven to be apart has an area.
     return (_triangles.origins[t] & MeshAccess::Unproven) &&
            arithmetic.AreColinear(_triangles.Corner(t, 0), _triangles.Corner(t, 1), _triangles.Corner(t, 2));

@@ -316,7 +316,7 @@ void RemoveUnevenPoints(std::vector<double> uneven, FoldSimplifier& simplifier, 
 void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, const Positions& positions,
               ThreadMode mode) {
   NearSurface near(boundary, arrangement, mode);
-  const std::array<FileCoordinates, 2> files = LearnFileCoordinates(arrangement, positions);
+  const std::array<FileCoordinates, 2> files = LearnFileCoordinates(arrangement, positions, mode);
   std::vector<double> folds = FindFileFolds(boundary, near.numbers, arrangement, files, mode);
   const bool hasFolds = std::ranges::any_of(folds, [](double step) { return step > 0; });
   near.SpreadToInputPoints(folds);
