@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "PolyThreadMode.h"
+#include "PolyUnsetArray.h"
 #include "QORBVHTree.h"
 #include "QORLazy.h"
 #include "QORSharedPtr.h"
@@ -29,7 +30,8 @@ class TriangleTree {
   /// Null without triangles.
   const QORBVHNodeConst* GetRoot() const { return _tree ? _tree->GetRoot() : nullptr; }
   std::span<const QORBVHItem> GetItems(const QORBVHNodeConst& node) const { return _tree->GetItems(node); }
-  /// Lists the triangles that are not in the tree. Each two of them are known to be apart.
+  /// Lists the triangles that are not in the tree. Each two of them are known to be apart. For those in the
+  /// tree it has boxes that meet no other.
   std::span<const QORBVHItem> GetApart() const { return _apart; }
   /// Builds a tree over these as well. It costs about as much as to read the list some dozen times.
   void PlantApart(ThreadMode mode) const;
@@ -40,7 +42,8 @@ class TriangleTree {
 
  private:
   /// Builds the tree without most of the triangles, if these are known to be apart. Returns false if not.
-  bool LeaveOutApart(const MeshAccess& triangles, const std::vector<QORBVHItem>& items, ThreadMode mode);
+  bool LeaveOutApart(const MeshAccess& triangles, ThreadMode mode);
+  QORBVHItem MakeItem(const MeshAccess& triangles, int t) const;
 
   /// Tells whether most triangles of the list would meet many leaves, as long slanted ones do.
   bool DoBoxesPruneBadly() const;
@@ -48,7 +51,7 @@ class TriangleTree {
   QORMathPoint _middle;
   double _scale = 1;  ///< a power of two
   zul::SharedPtr<QORBVHTree> _tree;
-  std::vector<QORBVHItem> _apart;
+  UnsetArray<QORBVHItem> _apart;
   QORLazy<zul::SharedPtr<QORBVHTree>> _treeOfApart;
 };
 

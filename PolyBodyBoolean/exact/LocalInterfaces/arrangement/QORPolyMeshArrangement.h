@@ -11,6 +11,7 @@
 #include "PolyMeshArrangementTree.h"
 #include "PolyMeshArrangementVertexPoint.h"
 #include "PolyThreadMode.h"
+#include "PolyUnsetArray.h"
 
 namespace Poly::MeshArrangement {
 class ContactGraph;
@@ -47,7 +48,10 @@ class QORPolyMeshArrangement {
   const Piece& GetPiece(int piece) const { return _pieces[piece]; }
   std::span<const Piece> GetPieces() const { return _pieces; }
   /// Returns true if the piece is all of its triangle: nothing has cut that.
-  bool IsWhole(const Piece& piece) const { return piece.corners == _triangles.corners[piece.origin]; }
+  bool IsWhole(const Piece& piece) const {
+    const auto [a, b, c] = _triangles.corners[piece.origin];  // for whole arrays, compilers call memcmp
+    return piece.corners[0] == a && piece.corners[1] == b && piece.corners[2] == c;
+  }
   /// The pieces cut from a triangle stand side by side: the first of them.
   int GetFirstPiece(int triangle) const { return _firstPieces[triangle]; }
 
@@ -105,7 +109,7 @@ class QORPolyMeshArrangement {
   std::unique_ptr<const Poly::MeshArrangement::TriangleTree> _tree;  ///< until it is dropped
   std::vector<char> _isDropped;                                      ///< by triangle; empty: none
   std::vector<char> _touches;  ///< by triangle; empty if triangles may be left out
-  std::vector<Piece> _pieces;
+  Poly::UnsetArray<Piece> _pieces;
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end
   std::vector<Poly::MeshArrangement::VertexKey> _newKeys;
   std::vector<QORMathPoint> _newPositions;

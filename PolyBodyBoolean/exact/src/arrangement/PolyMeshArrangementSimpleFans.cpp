@@ -5,13 +5,14 @@
 #include "PolyIndexLoops.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyTriangleFan.h"
+#include "PolyUnsetArray.h"
 
 namespace Poly::MeshArrangement {
 
 std::vector<char> FindSimpleFans(const MeshAccess& mesh, ThreadMode mode, const std::vector<char>& isAsked) {
   // The corners at each point as a list; corner k of triangle t is 3 t + k.
   std::vector<int> first = LargeArray(mesh.points.size(), mode, -1);
-  std::vector<int> next = LargeArray<int>(3 * mesh.corners.size(), mode);
+  UnsetArray<int> next = LargeUnsetArray<int>(3 * mesh.corners.size(), mode);
   ForEachIndex(mesh.Size(), mode, [&](int t) {
     for (int k = 0; k < 3; ++k)
       if (const int point = mesh.corners[t][k]; isAsked.empty() || isAsked[point])

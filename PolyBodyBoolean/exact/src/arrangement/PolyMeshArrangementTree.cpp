@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <iterator>
 
 #include "PolyIndexLoops.h"
 #include "PolyMeshArrangementMeshAccess.h"
@@ -28,28 +29,32 @@ TriangleTree::TriangleTree(const MeshAccess& triangles, ThreadMode mode) {
     size = std::max(size, 0.5 * box.GetHigh()[axis] - 0.5 * box.GetLow()[axis]);
   _scale = std::ldexp(1.0, -std::ilogb(size));
 
+  if (LeaveOutApart(triangles, mode)) return;
   auto items = LargeArray<QORBVHItem>(triangles.Size(), mode);
-  ForEachIndex(items.size(), mode, [&](int t) {
-    const QORMathBox around(triangles.Corner(t, 0), triangles.Corner(t, 1), triangles.Corner(t, 2));
-    items[t] = {ToFrame(around.GetLow(), around.GetHigh()), t + 1};
-  });
-  if (!LeaveOutApart(triangles, items, mode)) _tree = Plant(std::move(items), mode);
+  ForEachIndex(items.size(), mode, [&](int t) { items[t] = MakeItem(triangles, t); });
+  _tree = Plant(std::move(items), mode);
 }
 
-bool TriangleTree::LeaveOutApart(const MeshAccess& triangles, const std::vector<QORBVHItem>& items,
-                                 ThreadMode mode) {
+QORBVHItem TriangleTree::MakeItem(const MeshAccess& triangles, int t) const {
+  const QORMathBox around(triangles.Corner(t, 0), triangles.Corner(t, 1), triangles.Corner(t, 2));
+  return {ToFrame(around.GetLow(), around.GetHigh()), t + 1};
+}
+
+bool TriangleTree::LeaveOutApart(const MeshAccess& triangles, ThreadMode mode) {
   if (triangles.origins.empty() || triangles.dropsHidden) return false;
   const auto count = [&](char origin) { return std::ranges::count(triangles.origins, origin); };
   const auto ofFirst = count(MeshAccess::FirstMesh), ofSecond = count(MeshAccess::SecondMesh);
-  const std::size_t most = std::max(ofFirst, ofSecond);
-  if (2 * most < items.size()) return false;
+  if (2 * std::max(ofFirst, ofSecond) < triangles.Size()) return false;
   const char origin = ofFirst >= ofSecond ? MeshAccess::FirstMesh : MeshAccess::SecondMesh;
 
-  ReserveLarge(_apart, most, mode);
-  std::vector<QORBVHItem> others;
-  ReserveLarge(others, items.size() - most, mode);
-  for (const QORBVHItem& item : items)
-    (triangles.origins[item.number - 1] == origin ? _apart : others).push_back(item);
+  _apart = LargeUnsetArray<QORBVHItem>(triangles.Size(), mode);
+  auto others =
+      Gather<QORBVHItem>(triangles.Size(), GeometryGrain, mode, [&](int t, std::vector<QORBVHItem>& found) {
+        _apart[t] = MakeItem(triangles, t);
+        if (triangles.origins[t] == origin) return;
+        found.push_back(_apart[t]);
+        for (int axis = 0; axis < 3; ++axis) _apart[t].box.low[axis] = HUGE_VALF;
+      });
   if (others.empty()) return true;
   _tree = Plant(std::move(others), mode);
   if (!DoBoxesPruneBadly()) return true;
@@ -71,7 +76,13 @@ bool TriangleTree::DoBoxesPruneBadly() const {
 }
 
 void TriangleTree::PlantApart(ThreadMode mode) const {
-  if (!_apart.empty()) _treeOfApart.Get([&] { return Plant(_apart, mode); });
+  const auto plant = [&] {
+    std::vector<QORBVHItem> items;
+    std::ranges::copy_if(_apart, std::back_inserter(items),
+                         [](const QORBVHItem& item) { return !item.box.IsEmpty(); });
+    return Plant(std::move(items), mode);
+  };
+  if (!_apart.empty()) _treeOfApart.Get(plant);
 }
 
 const QORBVHTree* TriangleTree::GetTreeOfApart() const {

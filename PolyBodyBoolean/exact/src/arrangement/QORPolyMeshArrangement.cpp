@@ -103,7 +103,7 @@ void QORPolyMeshArrangement::FillMeshWithOuterTriangles(const IntersectionSearch
   _firstPieces = LargeArray<int>(_triangles.Size() + std::size_t{1}, _mode);
   for (const Piece& piece : pieces) ++_firstPieces[piece.origin];
   std::exclusive_scan(_firstPieces.begin(), _firstPieces.end(), _firstPieces.begin(), 0);
-  _pieces = std::move(pieces);
+  _pieces.assign(pieces.begin(), pieces.end());
   _newPositions = RoundPoints(_triangles, keys, _mode);
   _newKeys = std::move(keys);
 }
@@ -194,7 +194,7 @@ void QORPolyMeshArrangement::FillMesh(const ContactGraph& contacts, std::vector<
   });
   std::exclusive_scan(_firstPieces.begin(), _firstPieces.end(), _firstPieces.begin(), 0);
 
-  _pieces = LargeArray<Piece>(_firstPieces[count], _mode);
+  _pieces = LargeUnsetArray<Piece>(_firstPieces[count], _mode);
   ForEachIndex(count, _mode, [&](int t) {
     if (isUntouched(t)) _pieces[_firstPieces[t]] = {_triangles.corners[t], _triangles.multiplicities[t], t};
   });

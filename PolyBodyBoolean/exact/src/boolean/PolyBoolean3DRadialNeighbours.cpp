@@ -7,6 +7,7 @@
 
 #include "PolyDisjointSets.h"
 #include "PolyIndexLoops.h"
+#include "PolyUnsetArray.h"
 #include "QORPolyMeshArrangement.h"
 
 // An edge runs from its lower point to its higher one. Edge k of a piece lies between its corners k and k
@@ -37,7 +38,7 @@ class EdgeLists {
   EdgeLists(const QORPolyMeshArrangement& arrangement, ThreadMode mode)
       : _pieces(arrangement.GetPieces()),
         _first(LargeArray(arrangement.GetNbPoints(), mode, -1)),
-        _next(LargeArray<int>(3 * _pieces.size(), mode)) {
+        _next(LargeUnsetArray<int>(3 * _pieces.size(), mode)) {
     ForEachIndex(_pieces.size(), mode, [&](int piece) {
       const auto& corners = _pieces[piece].corners;
       for (int k = 0; k < 3; ++k) {
@@ -93,7 +94,7 @@ class EdgeLists {
 
   std::span<const QORPolyMeshArrangement::Piece> _pieces;
   std::vector<int> _first;  ///< by point: 3 * piece + k, or -1
-  std::vector<int> _next;   ///< the same by edge of a piece
+  UnsetArray<int> _next;    ///< the same by edge of a piece
 };
 
 /// Returns +1 if it is less than half a turn from a to b, -1 if it is more, and 0 for exactly half a turn or
