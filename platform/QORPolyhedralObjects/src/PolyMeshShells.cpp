@@ -121,7 +121,8 @@ std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
   return pieces.FindAll();
 }
 
-/// Calls `visit(a, b)` for points that are no wider apart than a crack, until all of these hang together.
+/// Calls `visit(a, b)` for pairs of points that lie close. By these, all points hang together that are no
+/// wider apart than a crack, and some that are up to four times as far.
 template <class Visit>
 void ForEachNearPair(const std::vector<QORMathPoint>& points, const Visit& visit) {
   constexpr double WidestCrack = 1e-3;  // of the size
