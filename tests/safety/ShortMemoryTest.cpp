@@ -14,6 +14,7 @@
 #include "QORPolyBodyRayCastingIntersection.h"
 #include "QORPolyBodyRayCastingOper.h"
 #include "QORPolyBodyThicknessOperator.h"
+#include "QORPolyBodyToBRep.h"
 #include "ShortMemory.h"
 
 namespace {
@@ -47,6 +48,7 @@ TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
   const Body open = MakeBody(withoutLid);
   QORPolyBody* made = nullptr;
   Body built, output;
+  QORRawCollPV breps;
   zul::SharedPtr<QORBVHTree> tree;
   const auto countHits = [&] {
     QORPolyBodyBVHTreeSet scene;
@@ -74,6 +76,19 @@ TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
        [&](bool hasFailed) {
          const Body result = Body::Attach(made);
          return hasFailed ? !result : result && CountTriangles(*result) == 12;
+       }},
+      {"boundary representation",
+       [&] {
+         QORRawCollPV bodies;
+         bodies.Append(box.get());
+         QORListValQORMathTransformation places;
+         return QORPolyBodyToBRep().Run(bodies, places, breps, {}, {}, 1, 1, 1);
+       },
+       [&](bool hasFailed) {
+         const int count = breps.Size();
+         for (void* const brep : breps) Body::Attach(static_cast<QORPolyBody*>(brep));
+         breps.RemoveAll();
+         return hasFailed || count == 1;
        }},
       {"thickness into a body of the caller",
        [&] {

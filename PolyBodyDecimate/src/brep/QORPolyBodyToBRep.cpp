@@ -1,6 +1,7 @@
 #include "QORPolyBodyToBRep.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "PolyWeldPoints.h"
@@ -63,6 +64,15 @@ std::vector<std::pair<int, int>> FindCoincidentVertices(const QORPolyBody& body)
   return pairs;
 }
 
+/// Holds its bodies until somebody takes them over by emptying it.
+struct PreparedBodies : QORRawCollPV {
+  PreparedBodies() = default;
+  PreparedBodies(const PreparedBodies&) = delete;
+  ~PreparedBodies() {
+    for (void* const body : *this) Body::Attach(static_cast<QORPolyBody*>(body));
+  }
+};
+
 }  // namespace
 
 HRESULT QORPolyBodyToBRep::Run(const QORRawCollPV& bodies, QORListValQORMathTransformation& transformations,
@@ -70,7 +80,8 @@ HRESULT QORPolyBodyToBRep::Run(const QORRawCollPV& bodies, QORListValQORMathTran
                                const QORRawCollfloat& sags, unsigned char convertWires,
                                unsigned char deleteWires, unsigned char removeIntersectingTriangles) {
   HRESULT code = S_OK;
-  QORRawCollPV prepared;
+  PreparedBodies prepared;
+  prepared.Reserve(bodies.Size());
   QORRawColldouble tolerances;
   Poly::Map<const void*, double> heights;  // by prepared body
   for (int i = 1; i <= bodies.Size(); ++i) {
@@ -94,13 +105,15 @@ HRESULT QORPolyBodyToBRep::Run(const QORRawCollPV& bodies, QORListValQORMathTran
     code = FirstFailure(code, RunWireConversionIntoEdges(prepared, transformations, tolerances, deleteWires));
 
   for (int i = 1; i <= prepared.Size(); ++i) {
-    Body body = Body::Attach(static_cast<QORPolyBody*>(prepared[i]));
+    Body body = Body::Attach(static_cast<QORPolyBody*>(std::exchange(prepared[i], nullptr)));
     if (body && body->GetNbFaces() > 0) {
       code = FirstFailure(code, Rebuild(body, tolerances[i], JustBelow * *heights.Find(body.get()), true));
       if (QORPolyBody * merged; body && MergeCoincidentVertices(*body, merged)) body = Body::Attach(merged);
     }
-    results.Append(body.Detach());
+    prepared[i] = body.Detach();
   }
+  results.Append(prepared);
+  prepared.RemoveAll();
   return FAILED(code) ? code : S_OK;
 }
 

@@ -56,8 +56,8 @@ class QOR_EXPORT QORPolyPolygon2D {
   HRESULT AddBar(QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyBar2D*& bar);
   HRESULT RemoveBar(QORPolyBar2D*);
   /// Takes away the bar and its other end, which is left without bars: the one further bar there is replaced
-  /// by one to `kept`, with the same multiplicities. S_FALSE, and no change, when that end has not exactly
-  /// two bars or the new bar exists already.
+  /// by one to `kept`, with the same multiplicities. The faces are gone until the next operator. S_FALSE, and
+  /// no change, when that end has not exactly two bars or the new bar exists already.
   HRESULT CollapseBar(QORPolyBar2D*, QORPolyVertex2D* kept);
   /// Does nothing and answers 1 while the vertex has bars.
   HRESULT RemoveVertex(QORPolyVertex2D*);

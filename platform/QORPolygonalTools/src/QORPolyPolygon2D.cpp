@@ -57,6 +57,7 @@ HRESULT QORPolyPolygon2D::CollapseBar(QORPolyBar2D* bar, QORPolyVertex2D* kept) 
   std::copy_n(graph.Bar(other >> 1).multiplicity, 2, added.multiplicity);
   graph.RemoveBar(other >> 1);
   graph.RemoveBar(bar->index);
+  graph.ClearFaces();  // Their loops ran along these bars.
   return graph.code;
 }
 

@@ -121,6 +121,9 @@ TEST(DecimateOutline, NeighboursLoseTheVerticesOfTheirCommonSide) {
   ASSERT_EQ(DecimateOutline(polygon, 0.1), S_OK);
   EXPECT_EQ(polygon.GetNbVertices(), 6);
   EXPECT_EQ(polygon.GetNbBars(), 7);
+  EXPECT_EQ(polygon.GetNbFaces(), 0);
+  EXPECT_EQ(DecimateOutline(polygon, 100), S_OK);  // without faces, there is nothing to go round
+  EXPECT_EQ(polygon.GetNbVertices(), 6);
 }
 
 }  // namespace
