@@ -57,6 +57,12 @@ class CombineRun {
     return SUCCEEDED(_code) && !_overlay->AreAllPointsConformal() ? _code = E_FAIL : _code;
   }
 
+  HRESULT CutExactly(QORProgressCallback& progress) {
+    if (SUCCEEDED(_code) && !progress.SetProgress(0, 1)) _code = E_ABORT;
+    if (SUCCEEDED(_code)) _code = CutOnExactPoints(*_overlay, /*onlyBetween=*/false, _debug);
+    return _code;
+  }
+
   /// Mends volumes that the cutting has left unclosed or covered twice, if the numbers contradict each other.
   /// Not before, since the repair takes solids whose shells touch but for rounding for such volumes.
   HRESULT ComputeWindingNumbersOrRepair(bool allSpacePartitionAsVolume) {
@@ -133,25 +139,31 @@ class QORPolyBodyNaryCombineImpl {
   static constexpr double ShareOfCutting = 70;
 
   /// Slanted faces that lie in one plane do so only up to rounding. Where that makes a run without a
-  /// tolerance fail, a second one takes for equal what differs by no more.
+  /// tolerance fail, a second one takes for equal what differs by no more. Both round each cut, which can
+  /// bring new crossings without end. The last run makes all cuts on exact points, but leaves thin triangles.
   HRESULT CombineAllAtOnce(BodyPtr& body) {
     double rounding = 0;
-    const HRESULT code = RunAllAtOnce(*options, progress.get(), body, rounding);
+    HRESULT code = RunAllAtOnce(*options, progress.get(), body, rounding);
     if (SUCCEEDED(code) || code == E_ABORT || options->DoTolerant() || !(rounding > 0)) return code;
     Options withinRounding = *options;
     withinRounding.SetDoTolerant(true);
     withinRounding.SetOverlayingTolerance(rounding);
     const auto rest = zul::MakeShared<QORProgressCallback>(progress.get(), ShareOfCutting, 100);
-    return RunAllAtOnce(withinRounding, rest.get(), body, rounding);
+    code = RunAllAtOnce(withinRounding, rest.get(), body, rounding);
+    if (SUCCEEDED(code) || code == E_ABORT) return code;
+    const auto last = zul::MakeShared<QORProgressCallback>(rest.get(), ShareOfCutting, 100);
+    return RunAllAtOnce(*options, last.get(), body, rounding, /*onExactPoints=*/true);
   }
 
-  HRESULT RunAllAtOnce(const Options& used, QORProgressCallback* whole, BodyPtr& body, double& rounding) {
+  HRESULT RunAllAtOnce(const Options& used, QORProgressCallback* whole, BodyPtr& body, double& rounding,
+                       bool onExactPoints = false) {
     CombineRun run(used, operands, _debug.get());
     rounding = run.GetRounding();
     bool isBuilding = false;
     const HRESULT code = Poly::RunStoppably(whole, [&](QORProgressCallback* relay) {
       const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
-      HRESULT done = run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
+      HRESULT done = onExactPoints ? run.CutExactly(*cutting)
+                                   : run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
       const auto isInContact = [](const QORPolyOverlayCell& cell) {
         return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
       };

@@ -8,7 +8,7 @@
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCreation.h"
-#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayCutOperands.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayEnclosedVolumes.h"
@@ -22,7 +22,6 @@
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
-#include "QORBVHTree.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBodyOverlay.h"
@@ -33,7 +32,6 @@
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayDebug.h"
-#include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayQMDecimator.h"
@@ -355,24 +353,9 @@ HRESULT QORPolyBodyOverlayBuilder::CutExactly() {
   if (!mayGoOn(0)) return E_ABORT;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
 
-  KeySet<Triangle> flat;
-  HRESULT code = FindDegeneratedTriangles(*_overlay, flat);
-  for (const Triangle& triangle : flat)
-    SetTriangleSided(_overlay->GetFace(triangle.cellId), triangle.triangle);
-
-  // The operator shares its debug context; this pointer owns nothing.
-  const std::shared_ptr<QORPolyOverlayDebug> debug(std::shared_ptr<void>(), _debug);
-  if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0) {
-    QORPolyOverlayExactConformity conformity(*_overlay, debug);
-    zul::SharedPtr<QORBVHTree> trees[2];
-    // The edges around a flat triangle lie on each other, and so have to be cut along each other.
-    const bool isBetween = _attempt.way == BooleanAttempt::BetweenOperands && flat.IsEmpty() &&
-                           FindSelfContacts(*_overlay).IsEmpty();
-    code = isBetween ? conformity.Run(trees[0], trees[1]) : conformity.Run();
-    for (const QORPolyOverlayOperand* operand : _overlay->GetOperands())
-      _knownOverlaps |= 1u << operand->index;
-  }
-  if (SUCCEEDED(code)) code = _overlay->FreezePatches();
+  HRESULT code =
+      CutOnExactPoints(*_overlay, /*onlyBetween=*/_attempt.way == BooleanAttempt::BetweenOperands, _debug);
+  for (const QORPolyOverlayOperand* operand : _overlay->GetOperands()) _knownOverlaps |= 1u << operand->index;
   // The last attempt has to cope with operands that nobody can simplify safely.
   if (SUCCEEDED(code) && _attempt.way == BooleanAttempt::BetweenOperands) {
     code = RemoveNeedlessVertices(*_overlay, GetBoxScale(*_overlay));

@@ -12,4 +12,8 @@ namespace PolyOverlay {
 HRESULT CutOperands(QORPolyBodyOverlay& overlay, QORPolyBodyOverlayIterativeBuilder& passes,
                     QORPolyOverlayDebug* debug);
 
+/// Cuts all operands along each other and along themselves, in one run on exact points. With `onlyBetween` an
+/// operand is cut along itself only if it meets itself. `debug` may be null.
+HRESULT CutOnExactPoints(QORPolyBodyOverlay& overlay, bool onlyBetween, QORPolyOverlayDebug* debug);
+
 }  // namespace PolyOverlay
