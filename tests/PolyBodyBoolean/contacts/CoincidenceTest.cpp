@@ -1,10 +1,12 @@
 // Operands that need no cutting are tied at their equal vertices. All that follows from that is compared with
 // a search by position over all triangles.
 
+#include <algorithm>
 #include <set>
 
 #include "LatticeBoxes.h"
 #include "Overlays.h"
+#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayConformalQueries.h"
 #include "PolyOverlayConformityIssue.h"
@@ -186,6 +188,39 @@ TEST(Coincidence, CubesSideBySideLoseTwoTrianglesAndEqualCubesTwelve) {
     ASSERT_EQ(overlay->FreezePatches(), S_OK);
     EXPECT_EQ(CountOutOfPlay(*overlay), nbAbsorbed);
   }
+}
+
+TEST(Coincidence, ABarThatAMergeHasLaidOntoAnEdgeGivesWayToThatOfTheEdge) {
+  const Soup cube = Box({0, 0, 0}, {1, 1, 1});
+  const OverlayPtr overlay = MakeTied({cube, cube});
+  const std::size_t nbBars = overlay->Bars().ToVector().size();
+  const auto bars = overlay->Bars().ToVector();
+  const auto found = std::find_if(
+      bars.begin(), bars.end(), [](const QORPolyOverlayBar* bar) { return bar->cell->AsEdge() != nullptr; });
+  ASSERT_NE(found, bars.end());
+  QORPolyOverlayBar* const mate = (*found)->segments->GetMate()->support->AsBar();
+  const std::vector<QORPolyOverlayTip*> tips = {(*found)->GetTip(0), (*found)->GetTip(1)};
+  QORPolyOverlayFace* const face = PolyOverlay::GetIncidentFaceCell((*found)->cell)->AsFace();
+  ASSERT_EQ(overlay->RemoveBar(*found), S_OK);
+
+  int vertices[2] = {};
+  for (const TriangleKey& key : PolyOverlay::OverlayFaceIterator(*overlay)) {
+    int corners[3];
+    if (key.cellId != face->id || FAILED(PolyOverlay::GetTriangleVertices(face, key.triangle, corners)))
+      continue;
+    for (const int vertex : corners)
+      for (const int i : {0, 1})
+        if (face->GetTip(vertex) == tips[i]) vertices[i] = vertex;
+  }
+  QORPolyOverlayBar* ofFace = nullptr;
+  ASSERT_EQ(overlay->AddBarFromCell(face, face->GetOrAddBarIndex(vertices[0], vertices[1]), ofFace), S_OK);
+  ASSERT_EQ(ofFace->cell, face);
+  QORPolyOverlaySegment* segment = nullptr;
+  ASSERT_EQ(PolyOverlay::AddPermanentSegment(*overlay, ofFace, mate, segment), S_OK);
+
+  EXPECT_GE(PolyOverlay::AddImplicitElementsOnTips(*overlay, tips), S_OK);
+  EXPECT_EQ(overlay->Bars().ToVector().size(), nbBars);
+  CheckAgainstSearch(*overlay);
 }
 
 TEST(Coincidence, ThreadsChangeNoRecord) {

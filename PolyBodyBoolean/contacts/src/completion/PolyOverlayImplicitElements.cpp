@@ -24,12 +24,12 @@ template <class Key>
 struct ImplicitQuery {
   std::vector<std::pair<Key, Key>> pairs;        ///< not tied yet; the smaller key first
   std::vector<QORPolyOverlayContact*> contacts;  ///< tie two members, but are not permanent yet
-  std::vector<QORPolyOverlayElement*> collapsed;
+  std::vector<QORPolyOverlayElement*> needless;  ///< collapsed, or another record stands for them
 
   void Append(const ImplicitQuery& other) {
     AppendAll(pairs, other.pairs);
     AppendAll(contacts, other.contacts);
-    AppendAll(collapsed, other.collapsed);
+    AppendAll(needless, other.needless);
   }
 };
 
@@ -55,8 +55,20 @@ HRESULT Tie(QORPolyBodyOverlay& overlay, const Triangle& a, const Triangle& b) {
 template <class Key>
 void NoteCollapsed(const QORPolyBodyOverlay& overlay, const KeySet<Key>& group, ImplicitQuery<Key>& query) {
   for (const Key& key : group)
-    if (QORPolyOverlayElement* const record = FindRecord(overlay, key)) query.collapsed.push_back(record);
+    if (QORPolyOverlayElement* const record = FindRecord(overlay, key)) query.needless.push_back(record);
 }
+
+/// Returns true if a bar outside the group of `member` joins the same two places. A merge of vertices has
+/// laid it onto an edge of the body, whose own record now stands for both.
+bool IsNeedless(const QORPolyOverlayBar* bar, const QORPolyOverlayBar* member) {
+  const auto getEnds = [](const QORPolyOverlayBar* either) {
+    return std::minmax(
+        {GetPermanentRefElement(either->GetTip(0)), GetPermanentRefElement(either->GetTip(1))});
+  };
+  return getEnds(bar) == getEnds(member);
+}
+
+bool IsNeedless(const QORPolyOverlayTriangle*, const QORPolyOverlayTriangle*) { return false; }
 
 /// Notes the contacts that a group of coinciding elements lacks. E_FAIL when a contact leads out of the
 /// group.
@@ -69,8 +81,13 @@ HRESULT NoteTies(const QORPolyBodyOverlay& overlay, const KeySet<Key>& group, Im
          side = side->next) {
       QORPolyOverlayElement* const mate = side->GetMate()->support;
       if (!mate || mate->GetKind() != record->GetKind()) continue;
-      tied.push_back(Key(static_cast<decltype(record)>(mate)));
-      if (!group.Contains(tied.back())) return E_FAIL;
+      auto* const other = static_cast<decltype(record)>(mate);
+      if (!group.Contains(Key(other))) {
+        if (!IsNeedless(other, record)) return E_FAIL;
+        query.needless.push_back(other);
+        continue;
+      }
+      tied.push_back(Key(other));
       if (!side->IsPermanent()) query.contacts.push_back(side->owner);
     }
     for (unsigned j = i + 1; j < group.Size(); ++j)
@@ -85,12 +102,12 @@ HRESULT Apply(QORPolyBodyOverlay& overlay, ImplicitQuery<Key>& query) {
   const auto hasSmallerId = [](const auto* a, const auto* b) { return a->id < b->id; };
   SortUnique(query.pairs);
   SortUnique(query.contacts, hasSmallerId);
-  SortUnique(query.collapsed, hasSmallerId);
+  SortUnique(query.needless, hasSmallerId);
 
   const HRESULT result = VisitUntilFailure(
       query.pairs, [&](const std::pair<Key, Key>& pair) { return Tie(overlay, pair.first, pair.second); });
   for (QORPolyOverlayContact* const contact : query.contacts) contact->SetPermanent();
-  for (QORPolyOverlayElement* const element : query.collapsed) overlay.RemoveElement(element);
+  for (QORPolyOverlayElement* const element : query.needless) overlay.RemoveElement(element);
   return result;
 }
 

@@ -182,7 +182,10 @@ HRESULT QORPolyOverlayFace::AttachBar(QORPolyOverlayBar* bar) {
   return bars.SetBar(bar->index, bar) ? S_OK : E_FAIL;
 }
 
-HRESULT QORPolyOverlayFace::DetachBar(QORPolyOverlayBar* bar) { return bars.Remove(bar->index); }
+HRESULT QORPolyOverlayFace::DetachBar(QORPolyOverlayBar* bar) {
+  // The record of an edge may have taken the place.
+  return GetBar(bar->index) == bar ? bars.Remove(bar->index) : S_FALSE;
+}
 
 HRESULT QORPolyOverlayFace::AttachTriangle(QORPolyOverlayTriangle* triangle) {
   triangles.Set(triangle->index, triangle);
