@@ -9,6 +9,7 @@
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayCutOperands.h"
+#include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayEnclosedVolumes.h"
