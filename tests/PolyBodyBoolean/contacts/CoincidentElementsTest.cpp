@@ -1,6 +1,8 @@
 #include "Overlays.h"
 #include "PolyOverlayCoincidentElements.h"
 #include "PolyOverlayContactQueries.h"
+#include "PolyOverlayTipClusters.h"
+#include "QORPolyOverlayOperandEditor.h"
 
 namespace test {
 namespace {
@@ -114,6 +116,16 @@ TEST(CoincidentElements, TrianglesFollowFromThePointsAtTheirCorners) {
   ASSERT_EQ(overlay.GetNbPatches(), 1u);
   for (const QORPolyOverlayPatch* const patch : overlay.Patches())
     for (const QORPolyCopatch& side : patch->side) EXPECT_NE(side.support, flags.triangles[2]);
+}
+
+TEST(TipClusters, AnEdgeWithoutFacesIsPassedOver) {
+  const Soup bow = {{{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {-4, 0, 0}, {0, -4, 0}}, {{0, 1, 2}, {0, 3, 4}}};
+  const OverlayPtr overlay = MakeOverlay({MakeBody(bow, {0, 1}), MakeBody(Flag({1, 3, 0}, false))});
+  const QORPolyOverlayOperand& operand = *overlay->GetOperand(0);
+  AddAllElements(operand);
+  QORPolyOverlayCell* face = *operand.faces.begin();
+  ASSERT_TRUE(SUCCEEDED(QORPolyOverlayOperandEditor::DeleteCell(face, false)));
+  EXPECT_TRUE(SUCCEEDED(PolyOverlay::OptimizeTipCluster(*overlay, overlay->Tips().ToVector())));
 }
 
 }  // namespace

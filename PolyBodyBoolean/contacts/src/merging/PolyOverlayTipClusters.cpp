@@ -119,9 +119,9 @@ class ClusterOptimizer : private ScopedObserver {
   }
 
   /// Merges the anchor with its neighbours in one direction, as long as these are of the cluster and it can
-  /// be done.
+  /// be done. An edge whose faces are all gone has no curve any more.
   HRESULT MergeNeighbours(const QORPolyOverlayEdge* edge, QORPolyOverlayTip*& anchor, bool forwards) {
-    while (!_hasCellChanged) {
+    while (!_hasCellChanged && edge->curve) {
       int previous = 0, next = 0;
       // The vertex of a loop is at both ends of the curve.
       const bool isAtEnd = !forwards && anchor->cell == edge->GetEndVertexCell();
