@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCommonDiagonals.h"
 #include "PolyOverlayContactOperator.h"
@@ -31,6 +32,9 @@ namespace {
 
 /// How much of one operand's turn is done after these steps.
 constexpr double ShareAfterRangeSearch = 0.2, ShareAfterDetection = 0.4;
+/// Where triangles touch so many others on the average, they are far smaller than the tolerance. No cut along
+/// such contacts has ever come to an end, and their number grows with the square of that of the triangles.
+constexpr std::size_t ContactsPerTriangle = 32;
 
 }  // namespace
 
@@ -142,6 +146,8 @@ HRESULT FirstPassProcessor::DetectContacts(const PassCondition& pass, ElementsLi
   search.SetFilter([&](const Triangle& a, const Triangle& b) { return Accepts(pass, a, b); });
   search.SkipOwnOperand(!_findsSelfContacts);
   search.PermanentMode = _migratesPermanentContacts;
+  if (pass.overlayingTolerance != 0)
+    search.MaxNbContacts = ContactsPerTriangle * CountFaceTriangles(*pass.overlay);
   const auto setUp = [&](QORPolyOverlayContactDetector& detector) {
     return SetUpFirstPassDetector(pass, detector);
   };

@@ -161,13 +161,14 @@ std::vector<int> ValenceDecimator::FindAbandonedNodes(const std::vector<int>& no
   for (const int node : nodes)
     for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, node))
       if (const int other = _graph.GetMate(bar, node); !leaving.Contains(other)) others.Insert(other);
-  std::vector<int> abandoned;
-  for (const int other : others) {
-    bool keepsBar = false;
+  const auto keepsBar = [&](int other) {
     for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, other))
-      keepsBar = keepsBar || !leaving.Contains(_graph.GetMate(bar, other));
-    if (!keepsBar) abandoned.push_back(other);
-  }
+      if (!leaving.Contains(_graph.GetMate(bar, other))) return true;
+    return false;
+  };
+  std::vector<int> abandoned;
+  for (const int other : others)
+    if (!keepsBar(other)) abandoned.push_back(other);
   return abandoned;
 }
 
