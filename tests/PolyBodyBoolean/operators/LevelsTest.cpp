@@ -705,6 +705,18 @@ TEST(TolerantPasses, ABodyThatOverlapsItselfLosesNoLumpInSilence) {
   }
 }
 
+/// Their common wall is rough by much less than the tolerance, and by much more than rounding.
+TEST(TolerantPasses, NoFilmStaysBetweenSolidsOfOneBody) {
+  constexpr int Size = 6;
+  Random random(1);
+  Soup pair = Together({GridCube(Size), Moved(GridCube(Size), QORMathTransformation({Size, 0.5, 0.5}))});
+  for (QORMathPoint& p : pair.points)
+    for (const int axis : {0, 1, 2}) p[axis] += Uniform(random, -0.03, 0.03) * Tolerance;
+  const Soup rest = Combine(pair, Subtraction, Box({-1, -1, 3}, {13, 8, 8}), Tolerant());
+  constexpr double First = 2 * (6 * 6 + 6 * 3 + 6 * 3), Second = 2 * (6 * 6 + 6 * 2.5 + 6 * 2.5);
+  EXPECT_NEAR(Area(rest), First + Second - 2 * 5.5 * 2.5, 100 * Tolerance);
+}
+
 TEST(TolerantPasses, AToolThatComesAgainLeavesNoFins) {
   Random random(1);
   std::vector<Soup> tools;

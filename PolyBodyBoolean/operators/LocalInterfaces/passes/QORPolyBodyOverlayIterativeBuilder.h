@@ -60,8 +60,8 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// Triangles that the first search after the first pass looks at, as if they had changed: those that may
   /// lie on others of their own operand.
   PolyOverlay::KeySet<PolyOverlay::Triangle> doubtfulTriangles;
-  /// Solids of one operand that touch within rounding cross along lines that mean nothing, and exact searches
-  /// would cut them there for ever. So a tolerant run first ties each operand to itself within rounding.
+  /// Solids of one operand that nearly lie on each other cross along lines that mean nothing, and exact
+  /// searches would cut them there for ever. So a tolerant run first ties each operand to itself.
   bool doTieOperands = false;
   /// Is asked after the first pass. If it answers false, the run fails. May be empty.
   std::function<bool()> acceptsFirstPass;

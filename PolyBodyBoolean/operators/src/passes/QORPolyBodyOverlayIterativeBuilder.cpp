@@ -44,6 +44,8 @@ constexpr double ShareOfNewPoints = 0.2;
 constexpr std::size_t MarginOfPairs = 50;
 /// In tolerances: the apex of a thin triangle joins an end of its base that is closer.
 constexpr double MergeDistance = 0.5;
+/// In tolerances: solids of one operand that are closer touch each other. More would take detail from them.
+constexpr double ShareOfTies = 0.1;
 
 // In percent of the whole run.
 constexpr double ProgressAfterTies = 20, FirstPassProgress = 60, ProgressAtConvergence = 70,
@@ -133,7 +135,7 @@ HRESULT Builder::TieOperands() {
   processor.SetProgressCallback(
       zul::MakeShared<QORProgressCallback>(_progress.get(), 0, ProgressAfterTies).get());
   ContactCondition pass = MakeCondition();
-  pass.overlayingTolerance = GetBoxScale(_overlay);
+  pass.overlayingTolerance = std::max(GetBoxScale(_overlay), ShareOfTies * _overlayingTolerance);
   return processor.Run(pass, _elements);
 }
 
