@@ -52,6 +52,19 @@ TEST(SpaceGraph, WallsThatLieOnEachOtherAreMetInAnOrderThatIsPossible) {
   EXPECT_EQ(graph.GetRegion(2), graph.GetRegion(4));  // the gap between them
 }
 
+/// The floors 0 and 1 of two boxes lie on each other but for rounding. Around their common bar the second one
+/// is lower, and where a line meets them it may be higher.
+TEST(SpaceGraph, FloorsThatHaveChangedPlacesAreNoticed) {
+  for (const bool haveChanged : {false, true}) {
+    SpaceGraph graph = MakeGraph({0, 1, 0, 1});
+    graph.AddTurn({Into(1), Into(0), OutOf(2), OutOf(3)});
+    graph.AddLine({Into(haveChanged ? 0 : 1), Into(haveChanged ? 1 : 0), OutOf(2), OutOf(3)});
+    graph.Solve();
+    EXPECT_FALSE(graph.HasContradiction());
+    EXPECT_EQ(graph.HasMisplacedOperand(), haveChanged);
+  }
+}
+
 TEST(SpaceGraph, ATornOrTurnedSolidIsNoticed) {
   SpaceGraph torn = MakeGraph({0, 0});
   torn.AddTurn({Into(0), OutOf(1)});

@@ -74,6 +74,9 @@ class SpaceGraph {
   bool HasContradiction() const { return _hasContradiction; }
   /// Returns true if a solid has a hole, at which its two sides meet.
   bool HasBorder() const { return _hasBorder; }
+  /// Returns true if a line comes from infinity into an operand, at a sheet whose numbers say that it is not
+  /// outside there.
+  bool HasMisplacedOperand() const;
   /// Returns true if an operand whose bit is set encloses some region otherwise than once.
   bool HasOverlap(unsigned operands = ~0u) const;
 

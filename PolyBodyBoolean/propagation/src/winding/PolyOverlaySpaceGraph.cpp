@@ -78,6 +78,26 @@ bool SpaceGraph::HasOverlap(unsigned operands) const {
   return false;
 }
 
+bool SpaceGraph::HasMisplacedOperand() const {
+  for (const Way& line : _lines) {
+    Windings met;
+    for (const Crossing& crossing : line) {
+      Windings step;
+      Step(crossing, step);
+      for (const Windings::Item& item : step) {
+        // Of two sheets that lie on each other, the line meets first the one at which the number falls, and
+        // the graph may have them the other way round.
+        const bool isEntered = met.Get(item.operand) == 0 && item.value > 0;
+        if (isEntered && !HasBit(_toleratedOperands, item.operand, false) &&
+            GetNumbers(crossing.enter).Get(item.operand) != 0)
+          return true;
+        met.Add(item.operand, 1);
+      }
+    }
+  }
+  return false;
+}
+
 void SpaceGraph::Tie(int a, int b) {
   _regions.Unite(a + FirstSide, b + FirstSide);
   _pieces.Unite(a / 2, b / 2);

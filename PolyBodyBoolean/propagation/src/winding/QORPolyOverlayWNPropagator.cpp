@@ -141,9 +141,11 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
       _overlay.IsExactArithmetic() ? nullptr : GetTriangleKDTree(_overlay);
   const bool isTested = RefuseMisplaced && (_doubt > 0 || options.DoGriddedArithmetic()) && tree;
   if (isTested) tree->Build(ApplyChanges);
-  const bool isWrong = graph.HasContradiction() || (RefuseBorders && graph.HasBorder()) ||
-                       (RefuseOverlaps != 0 && graph.HasOverlap(RefuseOverlaps)) ||
-                       (isTested && HasWrongWindingNumber(graph));
+  const bool isWrong =
+      graph.HasContradiction() || (RefuseBorders && graph.HasBorder()) ||
+      (RefuseOverlaps != 0 && graph.HasOverlap(RefuseOverlaps)) ||
+      (isTested && HasWrongWindingNumber(graph)) ||
+      (RefuseMisplaced && _doubt == 0 && !_overlay.IsExactArithmetic() && graph.HasMisplacedOperand());
   if (isWrong && !_debugObserver) return E_FAIL;
   if (numbersVolumes) ClearVolume(_overlay);
   HRESULT code = Store(graph, numbersVolumes);
