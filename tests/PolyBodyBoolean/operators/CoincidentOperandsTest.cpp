@@ -100,5 +100,21 @@ TEST(BodyBoolean, HolesThatAreFlushWithATurnedPlateLeaveNoFins) {
   }
 }
 
+/// Turned, their floors lie in one plane but for rounding, and so do their ceilings. In these positions the
+/// rounded floors are not in the same order everywhere.
+TEST(BodyBoolean, ABoltInTheSideOfATurnedPlateLosesNeither) {
+  const Soup plate = Box({0, -3, 0}, {4, 3, 1}), bolt = Prism(RegularPolygon(6, 2), 0, 1);
+  QORPolyBodyBooleanOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  for (const int i : {789, 1650}) {
+    Random random(i);
+    const QORMathTransformation motion = RandomMotion(random);
+    const BodyPtr a = MakeBody(Moved(plate, motion)), b = MakeBody(Moved(bolt, motion));
+    EXPECT_NEAR(Volume(ToSoup(*BooleanRun(Road::Operator, *a, *b, options)(Union))),
+                Volume(plate) + Volume(bolt) / 2, 1e-9)
+        << i;
+  }
+}
+
 }  // namespace
 }  // namespace test
