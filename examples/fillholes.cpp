@@ -16,8 +16,8 @@ constexpr char Help[] = R"(fillholes IN RESULT
 Closes the holes of a mesh and keeps all its triangles.
 
 A hole in a curved surface gets a patch from the advancing front, which continues the surface. A
-hole with a flat rim that has corners, lies in a plane or is a sharp edge gets a lid from the
-checked editor. Rims in one plane, as of a block and of the bores in it, get one face between them,
+hole with a flat rim that has corners, lies in a plane or ends a tube, a cone or a rounded edge
+gets a lid from the checked editor. Rims in one plane, as of a block and of the bores in it, get one face between them,
 and the bores stay open.
 All goes through the editor, which refuses what would cross the surface; a hole then gets the other
 filler, next a tauter patch, and then one on the points of its rim alone. Only when all that fails

@@ -1,10 +1,12 @@
 #include "HoleRims.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 #include <utility>
 
 #include "QORIPolyMesh.h"
+#include "QORMathConstants.h"
 #include "QORPolyMeshNormalComputer.h"
 
 namespace {
@@ -82,9 +84,48 @@ Rim::Rim(const QORIPolyMesh& mesh, const Loop& loop)
   }
   _length = Length();
   _isFlat = IsInPlane(*this);
+  if (_isFlat) CountDomeNodes(mesh);
   constexpr double Upright = 1e-3;  // a cosine
   _isShore = _area.Normalized() * _surroundings < -Upright * _nbNodes;
   _isCrack = TurnNormalsIfCrack();
+}
+
+void Rim::CountDomeNodes(const QORIPolyMesh& mesh) {
+  constexpr double Steep = 0.3;                   // a cosine
+  constexpr double Nearest = 0.2, Farthest = 10;  // where domes get level, as shares of half the width
+  const QORMathVector up = _area.Normalized();
+  const double halfWidth = std::sqrt(_area.Norm() / 2 / QORPI);
+  const std::set<int> onRim(vertices.begin(), vertices.end());
+  const auto getSlope = [&](const QORMathVector& normal) {
+    return std::acos(std::clamp(normal * up, -1.0, 1.0));
+  };
+  QORRawCollint around;
+  for (int node = 0; node < _nbNodes; ++node) {
+    const double cosine = _normals[node] * up;
+    if (cosine <= Steep || cosine >= Level) continue;
+    // The normal at the rim is that of the triangles beside it, half a row away; one row away, it is between
+    // theirs and that of the next ones.
+    const double slope = getSlope(_normals[node]);
+    double outerSlope = 0, distance = 0;
+    int nbOuter = 0;
+    mesh.GetTriangleNeighborsOfVertex(vertices[node], around);
+    for (const int triangle : around) {
+      int corners[3];
+      mesh.GetTriangle(triangle, corners);
+      for (const int corner : corners) {
+        if (onRim.contains(corner)) continue;
+        QORMathVector normal;
+        QORPolyMeshNormalComputer::ComputeVertexNormal(mesh, corner, normal);
+        outerSlope += getSlope(normal);
+        distance += ReadPosition(mesh, corner).DistanceTo(_positions[node]);
+        ++nbOuter;
+      }
+    }
+    if (nbOuter == 0) continue;
+    const double bend = 2 * (outerSlope / nbOuter - slope);  // over one row
+    const double wayToLevel = (slope - bend / 2) / bend * distance / nbOuter;
+    _nbAtDome += wayToLevel > Nearest * halfWidth && wayToLevel < Farthest * halfWidth;
+  }
 }
 
 bool Rim::TurnNormalsIfCrack() {
@@ -136,12 +177,7 @@ bool Rim::WantsLid() const {
   for (int node = 0; node < _nbNodes; ++node) nbRound += isRoundAt(node);
   if (2 * nbRound <= _nbNodes) return true;
 
-  constexpr double Steep = 0.3;  // a cosine
-  const QORMathVector normal = _area.Normalized();
-  const auto nbSloping = std::count_if(_normals.begin(), _normals.end(), [&](const QORMathVector& at) {
-    return at * normal > Steep && at * normal < Level;
-  });
-  return 2 * nbSloping <= _nbNodes;
+  return 2 * _nbAtDome <= _nbNodes;
 }
 
 bool Rim::IsInPlane(const Rim& other) const {

@@ -25,9 +25,9 @@ class Rim : public QORIPolyHoleBoundary {
   Rim(const QORIPolyMesh& mesh, const Loop& loop);
 
   /// Whether a lid on its own points suits the hole better than a grown patch. It does when the rim is flat
-  /// and has corners or straight lines, or the surface runs along its plane or steeply into it, as at the end
-  /// of a tube; when a few sides are far longer than most, as in machine parts; and when it is a crack, far
-  /// narrower than its sides are long.
+  /// and no dome ends there: it has corners or straight lines, as in machine parts, or lies at the end of a
+  /// tube or a cone or beside a rounded edge; when a few sides are far longer than most; and when it is a
+  /// crack, far narrower than its sides are long.
   bool WantsLid() const;
   bool IsFlat() const { return _isFlat; }
   /// Whether the loop runs around a piece of surface, and not around a gap in it.
@@ -50,6 +50,9 @@ class Rim : public QORIPolyHoleBoundary {
 
  private:
   const QORMathPoint& At(int node) const { return _positions[(node + _nbNodes) % _nbNodes]; }
+  /// Counts the nodes of a flat rim at which the surface is part of a dome: as it bends, it gets level about
+  /// in the middle of the hole. A rounded or chamfered edge does so at once, and a cone never.
+  void CountDomeNodes(const QORIPolyMesh& mesh);
   /// Returns whether the hole is a crack. The sides of one may lie over each other; by the normals of the
   /// surface the front would then see a wide hole and grow a fin. So its nodes get the normals of the strip
   /// between the sides.
@@ -64,6 +67,7 @@ class Rim : public QORIPolyHoleBoundary {
   QORMathVector _area;          ///< the way in which a lid faces
   QORMathVector _surroundings;  ///< the sum of the normals
   double _length = 0;
+  int _nbAtDome = 0;
   bool _isFlat = false;
   bool _isShore = false;
   bool _isCrack = false;
