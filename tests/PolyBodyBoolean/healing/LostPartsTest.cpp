@@ -130,6 +130,24 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
         EXPECT_NEAR(Volume(Heal(pose, MakeOptions(mode, 0), S_OK)), volume, 1e-9);
 }
 
+/// Two plates overlap, with their sides in the same planes, and the second one is inside out. There their
+/// triangles must not cancel each other, also if one is missing.
+TEST(LostParts, PlatesInTheSamePlanesBothCount) {
+  Soup plates = Together({Box({0, 0, 0}, {10, 10, 1}), Reversed(Box({5, 2, 0}, {15, 8, 1}))});
+  std::vector<int> faces(24, 0);
+  std::fill(faces.begin() + 12, faces.end(), 1);
+  const auto getVolume = [&] {
+    const Options options = MakeOptions(Options::ContactExactConformity, 0);
+    QORPolyBodyHealingWithOverlay healing(&options);
+    EXPECT_EQ(healing.Run(*MakeBody(plates, faces), nullptr, 0), S_OK);
+    return Volume(ToSoup(*healing.GetResult(nullptr)));
+  };
+  EXPECT_NEAR(getVolume(), 130, 1e-9);
+  plates.triangles.pop_back();
+  faces.pop_back();
+  EXPECT_NEAR(getVolume(), 130, 1e-9);
+}
+
 /// No triangle is missing, but many look the wrong way: most of the plate's area, 7 of 12 in the first
 /// cavity, and all of the second, which lies in a block with every other triangle turned.
 TEST(LostParts, ClosedSurfacesBoundTheSolidHoweverTheirTrianglesTurn) {

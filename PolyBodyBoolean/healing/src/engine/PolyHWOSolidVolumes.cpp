@@ -180,11 +180,12 @@ class SolidVolumes::Walls {
     return origin && origin->wasTurned;
   }
 
-  /// How many triangles came in here, less those that turned the other way.
-  static int CountTurns(QORPolyOverlayFace* face, int triangle) {
+  /// How many triangles came in here, less those that turned the other way. Those of faces that were inside
+  /// out count as turned over.
+  int CountTurns(QORPolyOverlayFace* face, int triangle) const {
     int copies = 0;
     for (const FiliationEntry& sheet : GetSheetsAt(face, triangle))
-      if (sheet.face->origin) copies += sheet.second;
+      if (sheet.face->origin) copies += _insideOut.contains(sheet.face->id) ? -sheet.second : sheet.second;
     return copies;
   }
 
@@ -251,6 +252,10 @@ class SolidVolumes::Walls {
       const bool isUndecided = isWithin && (turnsBothWays(sheet) || turnsBothWays(whole));
       _turns.push_back(isUndecided ? 0 : outward < 0 ? -1 : 1);
     }
+    for (const auto& [face, origins] : _owner._origins)
+      if (std::ranges::all_of(
+              origins, [this](const Origin& origin) { return origin.sheet < 0 || _turns[origin.sheet] < 0; }))
+        _insideOut.insert(face);
   }
 
   /// By how much the number rises from the back of the triangle to its front: 0 for a wall between declared
@@ -262,7 +267,7 @@ class SolidVolumes::Walls {
     }
     const int copies = CountTurns(face, triangle), turn = copies < 0 ? -1 : copies > 0;
     const Origin* const origin = FindOrigin(face, triangle);
-    return origin ? turn * _turns[origin->sheet] : turn;
+    return origin && !_insideOut.contains(face->id) ? turn * _turns[origin->sheet] : turn;
   }
 
   /// Counts how often the surface encloses each volume. The largest walls speak first. What lies between lids
@@ -327,8 +332,9 @@ class SolidVolumes::Walls {
   const SolidVolumes& _owner;
   std::span<const unsigned> _lids;
   const double _size, _rounding;
-  std::vector<Space> _spaces;  ///< by volume
-  std::vector<int> _turns;     ///< by sheet: 1 if it turns outwards, -1, or 0 if nobody knows
+  std::vector<Space> _spaces;     ///< by volume
+  std::vector<int> _turns;        ///< by sheet: 1 if it turns outwards, -1, or 0 if nobody knows
+  std::set<unsigned> _insideOut;  ///< faces of which all sheets turn inwards
   std::map<std::pair<unsigned, unsigned>, Wall> _walls;  ///< by the two volumes, the lower index first
   std::vector<int> _numbers;                             ///< by volume
 };
