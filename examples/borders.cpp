@@ -135,7 +135,7 @@ void Run(Arguments& arguments) {
 
   static std::ostream nowhere(nullptr);
   QORZULOutput::SetOut(&nowhere);
-  QORPolyBodyMeshCurveOptimizer optimizer(QORGetDefaultTolerance(), nullptr);
+  QORPolyBodyMeshCurveOptimizer optimizer(GetTolerance({&mesh, 1}), nullptr);
   // A shorter edge would vanish: a millimetre is too much for small parts.
   constexpr double LeastShareOfSize = 0.01;
   QORMathBox box;

@@ -237,7 +237,7 @@ HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
   }
   QORPolyBodyOverlayOptions options;
   options.SetSoftwareConfiguration(SoftwareConfiguration.get());
-  options.SetGMTolerance(&QORGetDefaultTolerance());
+  options.SetGMTolerance(&Tolerance);
   QORPolyBodySplitter splitter;
   splitter.SetOptions(options);
   splitter.AddOperand(*sheet);

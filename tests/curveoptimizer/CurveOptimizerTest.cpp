@@ -397,23 +397,23 @@ TEST_F(CurveOptimizer, ACurveAlongTheBorderStaysAndLeavesTheMeshOfTheInputAlone)
 }
 
 TEST_F(CurveOptimizer, OnLargeTrianglesABorderStaysWhereItsCurveWas) {
-  // A square of two triangles, and a curve from side to side that passes half a millimetre beside the
-  // diagonal.
-  constexpr double Side = 1000, Aside = 0.35;
-  const QORMathPoint given(Side / 2 + Aside, Side / 2 - Aside, 0);
-  for (const int level : {3, 4, 5}) {
+  // A square of two triangles, and a curve from side to side that passes close beside the diagonal. The last
+  // square is as small as parts in files that measure in metres.
+  for (const auto& [level, side] : {std::pair(3, 1000.0), {4, 1000.0}, {5, 1000.0}, {1, 0.01}}) {
+    const double aside = 0.00035 * side;
+    const QORMathPoint given(side / 2 + aside, side / 2 - aside, 0);
     const QORTolerance tolerance = GetIsolatedScaledQORTolerance(level);
     Body body =
-        test::MakeBody({{{0, 0, 0}, {Side, 0, 0}, {Side, Side, 0}, {0, Side, 0}}, {{0, 1, 2}, {0, 2, 3}}});
+        test::MakeBody({{{0, 0, 0}, {side, 0, 0}, {side, side, 0}, {0, side, 0}}, {{0, 1, 2}, {0, 2, 3}}});
     const Curve curve = Curve::Attach(QORPolyMeshCurve::New(body->GetFace(1)->GetMesh()));
     curve->AppendVertex(QORPolyMeshPointDef(1, 2, 0.75, 0.25));
     curve->AppendVertex(
-        QORPolyMeshPointDef(1, 1, 2, 3, 1 - given.x / Side, (given.x - given.y) / Side, given.y / Side));
+        QORPolyMeshPointDef(1, 1, 2, 3, 1 - given.x / side, (given.x - given.y) / side, given.y / side));
     curve->AppendVertex(QORPolyMeshPointDef(2, 3, 0.25, 0.75));
     body->MakeEdge(curve.get(), body->MakeVertex(), body->MakeVertex());
     ASSERT_EQ(QORPolyBodyMeshCurveOptimizer(tolerance, nullptr).PostProc(body), S_OK) << level;
     EXPECT_EQ(body->GetNbFaces(), 2);
-    double nearest = Side;
+    double nearest = side;
     for (const QORMathPoint& point : test::ToSoup(*body).points)
       nearest = std::min(nearest, point.DistanceTo(given));
     EXPECT_LE(nearest, tolerance.GetResolution()) << level;
