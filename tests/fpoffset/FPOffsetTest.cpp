@@ -222,6 +222,28 @@ TEST(FPOffset, TellsWhenASolidHasFaults) {
   EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(tray).get()}), S_OK);
 }
 
+/// On a plate stands a box without a bottom, and behind a room another one that has no wall of its own there.
+TEST(FPOffset, TellsWhenSolidsLackWhatLiesOnOthers) {
+  Soup letter = Box({1, 1, 1}, {3, 2, 4}), room = Box({4, 0, 0}, {7, 4, 4});
+  const auto removeSide = [](Soup& soup, int axis, double level) {
+    std::erase_if(soup.triangles, [&](const auto& corners) {
+      return std::ranges::all_of(corners, [&](int corner) { return soup.points[corner][axis] == level; });
+    });
+  };
+  removeSide(letter, 2, 1);
+  removeSide(room, 0, 4);
+  const Options options = MakeOptions(0.2, false);
+  for (const Soup& soup :
+       {Together({Box({0, 0, 0}, {8, 4, 1}), letter}), Welded(Together({Box({0, 0, 0}, {4, 4, 4}), room}))})
+    EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(soup).get()}), S_FALSE);
+  // No solid lacks anything where a sheet lies within or on another one.
+  for (const double z : {0.5, 1.0}) {
+    const Soup sheet{{{1, 1, z}, {3, 1, z}, {1, 3, z}}, {{0, 1, 2}}};
+    const auto body = MakeBody(Together({Box({0, 0, 0}, {8, 4, 1}), sheet}));
+    EXPECT_EQ(QORPolyBodyFPOffset(options).Run({body.get()}), S_OK);
+  }
+}
+
 TEST(FPOffset, TellsWhenASheetGoesBecauseSolidsShrink) {
   for (const bool hasSheet : {false, true}) {
     const auto body = MakeBody(Box({0, 0, 0}, {2, 2, 2}), std::vector<int>(12, 0), true);

@@ -30,7 +30,8 @@ class MeshShells {
   /// on a bar, as where solids share corners.
   bool MayMeet() const;
   /// Returns true if open shells look like a solid that lacks triangles, has some turned over or has thin
-  /// cracks, rather than like sheets.
+  /// cracks, rather than like sheets. So do those that end nowhere, as rooms with a single wall between them,
+  /// and those that only end inside closed shells, as letters without bottoms on a plate.
   bool HasLeak() const;
   const Shell& Get(int triangle) const { return _shells[_shellOf[triangle]]; }
   /// Tells for each triangle whether it has to be turned over. A shell without a gap that looks inwards
@@ -43,7 +44,8 @@ class MeshShells {
   struct OpenBar {
     int low, high;  ///< its ends
     int shell;
-    int sum;  ///< how many more triangles of the shell run from the lower end to the higher one
+    int sum;      ///< how many more triangles of the shell run from the lower end to the higher one
+    bool isFree;  ///< it has only one triangle
     /// Returns true if a triangle is turned over there, which is no hole.
     bool IsAtTurnedTriangle() const { return sum % 2 == 0; }
   };
@@ -55,6 +57,9 @@ class MeshShells {
   using Lids = std::map<std::pair<int, int>, Lid>;  ///< by part and border
 
   bool IsInsideOut(const Shell& shell) const;
+  /// Returns true if a shell with a gap lies outside the closed ones, but runs on into them at all its
+  /// borders.
+  bool HasOpenEndInSolid() const;
   /// The parts are sets of shells, and the borders sets of vertices.
   Lids FindLids(const DisjointSets& parts, const DisjointSets& borders) const;
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <numeric>
 #include <optional>
+#include <set>
 #include <tuple>
 
 #include "PolyDisjointSets.h"
@@ -18,7 +19,8 @@ namespace Poly {
 
 namespace {
 
-constexpr double Flat = 1e-9;  ///< what is flat but for rounding has no inside
+constexpr double Flat = 1e-9;        ///< what is flat but for rounding has no inside
+const QORMathVector Along{0, 0, 1};  ///< the lines on which depths are counted
 
 /// A side of a triangle, as its bar sees it.
 struct Side {
@@ -180,8 +182,6 @@ class Surroundings {
   }
 
  private:
-  inline static const QORMathVector Along{0, 0, 1};
-
   std::array<QORMathPoint, 3> GetCorners(int triangle) const {
     std::array<QORMathPoint, 3> p;
     ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
@@ -255,7 +255,9 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
   // The bars of one border share their ends.
   DisjointSets borders(mesh.GetNbVertices() + 1);
   ForEachOpenBar(sides, _shellOf, [&](const Side& bar, int shell, int sum) {
-    _openBars.push_back({bar.low, bar.high, shell, sum});
+    const Side* const next = &bar + 1;
+    const bool isFree = next == sides.data() + sides.size() || !next->IsOnBarOf(bar);
+    _openBars.push_back({bar.low, bar.high, shell, sum, isFree});
     borders.Unite(bar.low, bar.high);
     _shells[shell].isClosed = false;
     _shells[shell].hasGap |= _openBars.back().IsAtTurnedTriangle();
@@ -317,10 +319,69 @@ bool MeshShells::HasLeak() const {
     if (!isMissingTriangle) missing[part] += area;
   }
   constexpr double MostMissing = 0.1;  // of the area; an open box lacks a fifth
-  return std::ranges::any_of(_openBars, [&](const OpenBar& bar) {
-    const int part = parts.Find(bar.shell);
-    return missing[part] < MostMissing * areas[part];
+  std::vector<char> hasFreeBar(_shells.size());
+  for (const OpenBar& bar : _openBars) hasFreeBar[bar.shell] |= bar.isFree;
+  return std::ranges::any_of(_openBars,
+                             [&](const OpenBar& bar) {
+                               const int part = parts.Find(bar.shell);
+                               return !hasFreeBar[bar.shell] || missing[part] < MostMissing * areas[part];
+                             }) ||
+         HasOpenEndInSolid();
+}
+
+bool MeshShells::HasOpenEndInSolid() const {
+  using Corners = std::array<QORMathPoint, 3>;
+  const auto forEachTriangle = [this](const auto& visit) {
+    for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
+      Corners p;
+      ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+      visit(triangle, p);
+    }
+  };
+  LineDepths<int> solids;
+  QORMathBox box;
+  bool hasSolid = false;
+  forEachTriangle([&](int triangle, const Corners& p) {
+    for (const QORMathPoint& point : p) box.AddInside(point);
+    if (Get(triangle).hasGap) return;
+    solids.Add(p, 1);
+    hasSolid = true;
   });
+  if (!hasSolid) return false;
+  solids.Build(CallingThread, &Along);
+  // Nothing if the place lies on a solid.
+  const auto isInSolid = [&](const QORMathPoint& place) -> std::optional<bool> {
+    int depth = 0;
+    bool isClear = true;
+    solids.ForEachCrossing(place, Along, [&](const LineDepths<int>::Crossing& crossing) {
+      isClear &= solids.IsClear(crossing);
+      if (crossing.height > 0) depth += crossing.change;
+    });
+    return isClear ? std::optional(depth != 0) : std::nullopt;
+  };
+
+  std::set<std::tuple<int, int, int>> borders;
+  for (const OpenBar& bar : _openBars) borders.emplace(bar.shell, bar.low, bar.high);
+  const double step = 1e-4 * box.GetDiagonal().Norm();  // more than files round, and less than walls measure
+  std::vector<char> leavesSolids(_shells.size()), endsOutside(_shells.size());
+  forEachTriangle([&](int triangle, const Corners& p) {
+    const int shell = _shellOf[triangle];
+    if (!_shells[shell].hasGap || endsOutside[shell]) return;
+    if (!leavesSolids[shell])
+      leavesSolids[shell] = isInSolid(p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3) == false;
+    int corners[3];
+    ThrowIfFailed(_mesh.GetTriangle(triangle, corners));
+    for (const int k : {0, 1, 2}) {
+      const int next = (k + 1) % 3;
+      const auto [low, high] = std::minmax(corners[k], corners[next]);
+      if (!borders.contains({shell, low, high})) continue;
+      const QORMathVector bar = p[next] - p[k], beyond = bar ^ (bar ^ (p[(k + 2) % 3] - p[k]));
+      if (isInSolid(p[k] + bar / 2 + step * beyond.Normalized()) != true) endsOutside[shell] = true;
+    }
+  });
+  for (int shell = 0; shell < std::ssize(_shells); ++shell)
+    if (leavesSolids[shell] && !endsOutside[shell]) return true;
+  return false;
 }
 
 bool MeshShells::IsInsideOut(const Shell& shell) const {
