@@ -77,8 +77,9 @@ class Closer {
     _nbHoles = _nbOpen;
     AddPatches(Fairing::Plate, Holes::Curved);
     if (_nbOpen > 0 && SUCCEEDED(QORPolyBodyFillHoles(*_editor).FillAllHoles(nullptr))) FindHoles();
+    SpanRims(Holes::BetweenFaces);
     AddPatches(Fairing::Membrane, Holes::All);
-    SpanRims();
+    SpanRims(Holes::All);
     _nbCrossing += SpanRimsThroughOthers();
     AddPatches(Fairing::Membrane, Holes::AllEvenIfCrossing);
   }
@@ -89,7 +90,7 @@ class Closer {
   }
 
  private:
-  enum class Holes { Curved, All, AllEvenIfCrossing };
+  enum class Holes { Curved, BetweenFaces, All, AllEvenIfCrossing };
 
   void Edit(const QORIPolyMesh& mesh) { _editor = MakeEditor(mesh); }
 
@@ -151,9 +152,17 @@ class Closer {
   }
 
   /// Closes holes on the points of their rims alone.
-  void SpanRims() {
+  void SpanRims(Holes which) {
     if (_nbOpen == 0) return;
-    for (const Loop& rim : _loops) SpanRim(rim, *_editor);
+    std::vector<Loop> rims = _loops;
+    if (which == Holes::BetweenFaces) {
+      std::vector<Hole> holes;
+      for (const Loop& loop : std::exchange(rims, {})) holes.push_back({Rim(GetResult(), loop)});
+      for (const Hole& hole : GatherIslands(std::move(holes)))
+        if (hole.size() == 1 && hole[0].LiesBetweenFaces()) rims.push_back(hole[0].vertices);
+      if (rims.empty()) return;
+    }
+    for (const Loop& rim : rims) SpanRim(rim, *_editor);
     FindHoles();
   }
 

@@ -166,6 +166,7 @@ bool Rim::WantsLid() const {
   std::sort(sides.begin(), sides.end());
   if (sides.back() > FarLonger * sides[(sides.size() - 1) / 2]) return true;
 
+  if (LiesBetweenFaces()) return true;
   if (!_isFlat) return false;
   // A dome can only end at a round rim. Corners and straight lines are those of a flat face.
   constexpr double Corner = 0.7;  // a cosine
@@ -178,6 +179,20 @@ bool Rim::WantsLid() const {
   if (2 * nbRound <= _nbNodes) return true;
 
   return 2 * _nbAtDome <= _nbNodes;
+}
+
+bool Rim::LiesBetweenFaces() const {
+  if (_isFlat) return false;
+  const auto isInPlane = [](const QORMathPoint& node, const auto& triangles) {
+    std::vector<QORMathVector> normals;
+    for (const auto& [next, last] : triangles)
+      normals.push_back(((next - node) ^ (last - node)).Normalized());
+    return std::ranges::all_of(normals,
+                               [&](const QORMathVector& normal) { return normal * normals[0] > Level; });
+  };
+  int nbInPlane = 0;
+  for (int node = 0; node < _nbNodes; ++node) nbInPlane += isInPlane(_positions[node], _adjTriangles[node]);
+  return 2 * nbInPlane > _nbNodes;
 }
 
 bool Rim::IsInPlane(const Rim& other) const {

@@ -30,6 +30,9 @@ class Rim : public QORIPolyHoleBoundary {
   /// crack, far narrower than its sides are long.
   bool WantsLid() const;
   bool IsFlat() const { return _isFlat; }
+  /// Whether the surface is flat at most nodes of a rim that is not, as where a part lacks half of its round
+  /// wall. What is missing begins at edges there, and does not continue the surface.
+  bool LiesBetweenFaces() const;
   /// Whether the loop runs around a piece of surface, and not around a gap in it.
   /// The end of a tube does neither: its normals cancel each other, up to rounding.
   bool IsShore() const { return _isShore; }

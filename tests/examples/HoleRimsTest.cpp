@@ -36,7 +36,8 @@ Mesh MakeRound(const std::vector<Ring>& rings) {
   return mesh;
 }
 
-bool WantsLid(const Mesh& mesh) {
+bool WantsLid(Mesh mesh) {
+  JoinEqualPoints(mesh);
   std::multimap<int, int> bars;
   for (const auto& [from, to] : GetFreeSides(mesh)) bars.emplace(from + 1, to + 1);
   const auto surface = ToPolyMesh(mesh);
@@ -65,6 +66,25 @@ TEST(Rim, ARoundedEdgeIsNoDome) {
       ball.push_back({20 * std::sin(angle), -20 * std::cos(angle)});
     }
     EXPECT_FALSE(WantsLid(MakeRound(ball))) << nbRows;
+  }
+}
+
+/// A wheel that lacks half of its tread gets it back from edge to edge, and no tyre. A torn ball is a ball.
+TEST(Rim, AMissingWallIsNoBulge) {
+  std::vector<Ring> ball;
+  for (int row = 0; row <= 16; ++row)
+    ball.push_back({20 * std::sin(std::numbers::pi * row / 16), -20 * std::cos(std::numbers::pi * row / 16)});
+  for (const bool isWheel : {true, false}) {
+    Mesh mesh = MakeRound(isWheel ? std::vector<Ring>{{20, 0}, {20, 10}, {0, 10}} : ball);
+    std::erase_if(mesh.triangles, [&](const auto& corners) {
+      return std::ranges::all_of(corners,
+                                 [&](int corner) {
+                                   const QORMathPoint& p = mesh.points[corner];
+                                   return p.x > -0.001 && std::hypot(p.x, p.y) > 15;
+                                 }) &&
+             mesh.points[corners[0]].z + mesh.points[corners[1]].z + mesh.points[corners[2]].z != 0;
+    });
+    EXPECT_EQ(WantsLid(mesh), isWheel);
   }
 }
 
