@@ -17,8 +17,9 @@ Closes the holes of a mesh and keeps all its triangles.
 
 A hole in a curved surface gets a patch from the advancing front, which continues the surface. A
 hole with a flat rim that has corners, lies in a plane or ends a tube, a cone or a rounded edge
-gets a lid from the checked editor. Rims in one plane, as of a block and of the bores in it, get one face between them,
-and the bores stay open.
+gets a lid from the checked editor. Rims in one plane, as of a block and of the bores in it, get
+one face between them, and the bores stay open. Rims that face each other and are alike, as of a
+bore without its wall, get a wall.
 All goes through the editor, which refuses what would cross the surface; a hole then gets the other
 filler, next a tauter patch, and then one on the points of its rim alone. Only when all that fails
 is a patch kept that crosses something, if possible only other pieces of the surface, and the
@@ -75,6 +76,7 @@ class Closer {
     Edit(*ToPolyMesh(mesh));
     FindHoles();
     _nbHoles = _nbOpen;
+    AddWalls();
     AddPatches(Fairing::Plate, Holes::Curved);
     if (_nbOpen > 0 && SUCCEEDED(QORPolyBodyFillHoles(*_editor).FillAllHoles(nullptr))) FindHoles();
     SpanRims(Holes::BetweenFaces);
@@ -105,6 +107,17 @@ class Closer {
     _nbOpenBars = sides.size();
     _loops = FindLoops(GetResult(), std::move(sides));
     _nbOpen = ToVector(holes).size();
+  }
+
+  void AddWalls() {
+    std::vector<Hole> holes;
+    for (const Loop& loop : _loops) holes.push_back({Rim(GetResult(), loop)});
+    GatherWalls(holes);
+    bool hasWalls = false;
+    for (const Hole& hole : holes)
+      if (const Patch wall = SpanWall(hole); !wall.empty())
+        hasWalls |= AddPatch(wall, 0, *_editor) == wall.size();
+    if (hasWalls) FindHoles();
   }
 
   void AddPatches(Fairing fairing, Holes which) {

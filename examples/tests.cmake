@@ -65,6 +65,9 @@ set_tests_properties(example_fillholes_roof PROPERTIES PASS_REGULAR_EXPRESSION "
 # Two tubes in each other lack all ends: four rims in one plane, and faces between the first two and the last two of them.
 add_test(NAME example_fillholes_tubes COMMAND example_fillholes ${data}/tubes.obj ${PROJECT_BINARY_DIR}/tubes.obj)
 set_tests_properties(example_fillholes_tubes PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 1140 area 1456 ")
+# A hexagonal nut lacks the walls of its bore, which lids would close.
+add_test(NAME example_fillholes_nut COMMAND example_fillholes ${data}/nut.obj ${PROJECT_BINARY_DIR}/nut.obj)
+set_tests_properties(example_fillholes_nut PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 62.35")
 # The missing walls of the pin cannot but cross the plate.
 add_test(NAME example_fillholes_pin COMMAND example_fillholes ${data}/pin.obj ${PROJECT_BINARY_DIR}/pin.obj)
 set_tests_properties(example_fillholes_pin PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 1 patches.*volume 60 area 152 ")

@@ -111,6 +111,22 @@ Patch CutFace(const Hole& hole) {
   return sides.empty() ? patch : Patch();
 }
 
+Patch SpanWall(const Hole& hole) {
+  int first = 0;
+  if (hole.size() != 2 || !hole[0].BoundsWallWith(hole[1], first)) return {};
+  Patch patch;
+  const Loop &near = hole[0].vertices, &far = hole[1].vertices;
+  const std::size_t nbNodes = near.size();
+  for (std::size_t node = 0; node < nbNodes; ++node) {
+    const std::size_t next = (node + 1) % nbNodes;
+    const Point a = near[node], b = near[next], c = far[(first + nbNodes - node) % nbNodes],
+                d = far[(first + nbNodes - next) % nbNodes];
+    patch.push_back({b, a, c});
+    patch.push_back({b, c, d});
+  }
+  return patch;
+}
+
 std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& editor) {
   std::vector<Editor::Handle<2>> added;
   for (const auto& points : patch) {

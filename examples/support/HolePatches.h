@@ -24,6 +24,9 @@ std::unique_ptr<Editor> MakeEditor(const QORIPolyMesh& mesh);
 /// Cuts a flat face into triangles on the points of its rims. Returns none if the rims cross each other.
 Patch CutFace(const Hole& hole);
 
+/// Spans the wall between two rims that are alike. Returns none if there is no such wall.
+Patch SpanWall(const Hole& hole);
+
 /// Adds all triangles of a patch or, if one does not fit or more than so many cross something, none. Returns
 /// the number of the triangle that was refused, or that of all.
 std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& editor);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <set>
 #include <utility>
 
@@ -234,6 +235,25 @@ bool Rim::BoundsFaceWith(const Rim& inner) const {
   return IsInPlane(inner) && !IsBackOf(normal) && !inner.IsBackOf(normal) && RunsAround(inner._positions[0]);
 }
 
+bool Rim::BoundsWallWith(const Rim& other, int& first) const {
+  constexpr int FewestSides = 6;  // Missing triangles may face each other, too.
+  constexpr double Across = 0.5, Rounding = 1e-5;
+  if (!_isFlat || !other._isFlat || _nbNodes != other._nbNodes || _nbNodes < FewestSides) return false;
+  const QORMathVector way = other._box.GetBoxCenter() - _box.GetBoxCenter(), direction = way.Normalized();
+  const double from = _surroundings * direction / _nbNodes, to = other._surroundings * direction / _nbNodes;
+  const bool looksAway = from < -Across && to > Across,
+             isStep = std::min(std::abs(from), std::abs(to)) > Across && from * to > 0 &&
+                      _isShore != other._isShore;
+  if (!looksAway && !isStep) return false;
+  const auto isOpposite = [&](int node, int facing) {
+    return (At(node) + way).DistanceTo(other._positions[facing]) <= Rounding * _length;
+  };
+  for (first = 0; first < _nbNodes && !isOpposite(0, first);) ++first;
+  for (int node = 0; node < _nbNodes; ++node)
+    if (first == _nbNodes || !isOpposite(node, (first - node + _nbNodes) % _nbNodes)) return false;
+  return true;
+}
+
 bool Rim::Surrounds(const Rim& other) const {
   constexpr double Margin = 0.1;
   return !IsShore() && other.IsShore() && other._length < _length &&
@@ -269,4 +289,29 @@ std::vector<Hole> GatherIslands(std::vector<Hole> holes) {
   }
   std::erase_if(holes, [](const Hole& hole) { return hole.empty(); });
   return holes;
+}
+
+void GatherWalls(std::vector<Hole>& holes) {
+  std::vector<int> order(holes.size());  // rims of equal lengths in a row
+  std::iota(order.begin(), order.end(), 0);
+  const auto getLength = [&](int hole) { return holes[hole][0].GetLength(); };
+  std::ranges::stable_sort(order, {}, getLength);
+  struct Pair {
+    double distance;
+    int from, to;
+    auto operator<=>(const Pair&) const = default;
+  };
+  std::vector<Pair> pairs;
+  constexpr double Rounding = 1e-5;
+  for (auto from = order.begin(); from != order.end(); ++from)
+    for (auto to = from + 1; to != order.end() && getLength(*to) <= (1 + Rounding) * getLength(*from); ++to)
+      if (int first; holes[*from][0].BoundsWallWith(holes[*to][0], first))
+        pairs.push_back({holes[*from][0].GetDistanceTo(holes[*to][0]), *from, *to});
+  std::ranges::sort(pairs);
+  for (const auto& [distance, from, to] : pairs) {
+    if (holes[from].size() != 1 || holes[to].size() != 1) continue;
+    holes[from].push_back(holes[to][0]);
+    holes[to].clear();
+  }
+  std::erase_if(holes, [](const Hole& hole) { return hole.empty(); });
 }

@@ -41,8 +41,16 @@ class Rim : public QORIPolyHoleBoundary {
   /// Whether a flat face is missing between this rim and another within it, as between the rim of a block and
   /// that of a bore.
   bool BoundsFaceWith(const Rim& inner) const;
+  /// Whether a wall is missing between this rim and the other one, as that of a bore: they are alike, and lie
+  /// in faces that look away from each other, or up a step. If so, `first` becomes the node of the other that
+  /// faces node 0; from there they run in opposite directions.
+  bool BoundsWallWith(const Rim& other, int& first) const;
   /// The coordinates by which a flat rim is seen from the front of its lid. Straight sides stay straight.
   std::array<int, 2> GetViewAxes() const;
+  double GetLength() const { return _length; }
+  double GetDistanceTo(const Rim& other) const {
+    return _box.GetBoxCenter().DistanceTo(other._box.GetBoxCenter());
+  }
   double GetSize() const { return _box.GetDiagonal().Norm(); }
   /// Whether a point lies in the rim's box, widened by that share of its diagonal.
   bool IsNear(const QORMathPoint& point, double share) const {
@@ -82,6 +90,10 @@ using Hole = std::vector<Rim>;
 /// Whether a flat face with inner rims is missing. One that touches the outer rim is a part of it, which then
 /// passes a vertex twice.
 bool IsFaceWithInnerRims(const Hole& hole);
+
+/// Takes holes of one rim each, and puts each two together between which a wall is missing, the nearest ones
+/// first.
+void GatherWalls(std::vector<Hole>& holes);
 
 /// Takes holes of one rim each, and gives each island and each inner rim to the smallest hole around it.
 std::vector<Hole> GatherIslands(std::vector<Hole> holes);
