@@ -62,6 +62,7 @@ class Ray {
     if (side == 0) _answer = OnSurface;
     if (side * facing < 0) {
       ++_nbCrossings;
+      _nbMoreExits += facing > 0 ? 1 : -1;
       // Neighbours of a crossed edge may both be hit or only one.
       if (_intersector.w0 == 0.0 || _intersector.w1 == 0.0 || _intersector.w2 == 0.0) _answer = Useless;
     }
@@ -73,6 +74,9 @@ class Ray {
   }
   Answer GetAnswer() const { return _answer; }
   bool IsOdd() const { return _nbCrossings % 2 != 0; }
+  /// Returns true if the ray leaves more solids than it enters: then it starts inside an even number of them,
+  /// unless it has crossed triangles that are turned over.
+  bool MayLeaveOverlap() const { return !IsOdd() && _nbMoreExits > 0; }
 
  private:
   bool IsAhead(const QORMathPoint& p) const { return (p - _origin) * _direction >= 0.0; }
@@ -87,7 +91,7 @@ class Ray {
   double _tolerance;
   QORPolyExactArithmetic _arithmetic{QORPolyExactArithmetic::Floating};
   QORPolyRayTriangleIntersector _intersector;
-  int _nbCrossings = 0;
+  int _nbCrossings = 0, _nbMoreExits = 0;
   Answer _answer = None;
 };
 
@@ -124,8 +128,12 @@ HRESULT Vote(const QORMathPoint& point, double tolerance, int nbRays, const GetD
              const Cast& cast) {
   if (nbRays < 1) return E_FAIL;
   if (!point.IsFinite()) return E_INVALIDARG;
-  int inside = 0, outside = 0;
-  for (int i = 0; inside + outside < nbRays || inside == outside; ++i) {
+  constexpr int NbWitnesses = 5;  // turned triangles hardly deceive so many rays
+  int inside = 0, outside = 0, leavingOverlap = 0;
+  const auto doAllLeaveOverlap = [&] { return leavingOverlap > 0 && leavingOverlap == inside + outside; };
+  for (int i = 0; inside + outside < nbRays || inside == outside ||
+                  (doAllLeaveOverlap() && leavingOverlap < NbWitnesses);
+       ++i) {
     QORMathDirection direction;
     const HRESULT found = getDirection(i, direction);
     if (FAILED(found)) return found;
@@ -134,9 +142,12 @@ HRESULT Vote(const QORMathPoint& point, double tolerance, int nbRays, const GetD
     const HRESULT result = cast(ray, direction);
     if (FAILED(result)) return result;
     if (ray.GetAnswer() == Ray::OnSurface) return S_OK;
-    if (ray.GetAnswer() == Ray::None) ++(ray.IsOdd() ? inside : outside);
+    if (ray.GetAnswer() != Ray::None) continue;
+    ++(ray.IsOdd() ? inside : outside);
+    leavingOverlap += ray.MayLeaveOverlap();
   }
   if (inside + outside == 0) return E_FAIL;
+  if (doAllLeaveOverlap() && leavingOverlap >= NbWitnesses) return S_OK;
   return outside > inside ? S_FALSE : S_OK;
 }
 

@@ -10,7 +10,8 @@ class QORMathTransformation;
 class QORPolyBody;
 
 /// Tells whether a point lies inside a closed body. A ray from there crosses the surface an odd number of
-/// times; one that runs through an edge or along a face is replaced by the next one.
+/// times; one that runs through an edge or along a face is replaced by the next one. Where solids of the body
+/// overlap, a place is inside, too, provided that their normals point out.
 ///
 /// Questions give S_OK inside and on the surface, S_FALSE outside. The surface is as thick as the numeric
 /// epsilon, or as the rounding of the point's coordinates where that is more. One ray is enough for a closed

@@ -81,6 +81,7 @@ TEST(Inclusion, EqualsSolidAngles) {
     soups.push_back(test::Together({test::Box({0, 0, 0}, {3, 3, 3}), test::Box({3, 1, 0}, {5, 2, 3}),
                                     test::Reversed(test::Box({1, 1, 1}, {2, 2, 2}))}));
     soups.push_back(test::Torus({1, 2, 3}, 2, 1, 12, 8));
+    soups.push_back(test::Together({soups.back(), test::Box({1.5, 0, 2}, {4, 4, 4})}));  // they overlap
     soups.push_back(test::UVSphere({1e5, -2e5, 3e5}, 10, 50, 20));  // slivers far out
   }
   int nbInside = 0, nbOnSurface = 0;
