@@ -48,6 +48,8 @@ void Run(Arguments& arguments) {
 
   Stopwatch watch;
   watch.Time([&] {
+    // Where solids touch or overlap, no wall within the material is a surface of the model.
+    modelMesh = Unite(modelMesh);
     // The triangles of a solid may all face inwards.
     if (IsNearlyClosed(modelMesh) && GetVolume(modelMesh) < 0)
       for (auto& corners : modelMesh.triangles) std::swap(corners[1], corners[2]);

@@ -5,6 +5,7 @@
 #include "Program.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyInclusion.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodyRayCastingOper.h"
 
 namespace {
@@ -19,6 +20,8 @@ void Cast(const Mesh& mesh, const QORMathPoint& origin, const QORMathVector& dir
   const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
   if (!tree) throw std::runtime_error("a coordinate is not finite");
   const bool isInside = QORPolyBodyInclusion().IsPointInsidePolyBody(origin, *tree) == S_OK;
+  if (QORPolyIsSolidBody(*body) != S_OK)
+    std::fprintf(stderr, "the body is not closed: inside and outside may be exchanged\n");
   std::printf("starts %s\n", isInside ? "inside" : "outside");
 
   QORBVHTreeSet scene;

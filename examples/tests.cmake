@@ -39,6 +39,9 @@ set_tests_properties(example_deviation PROPERTIES PASS_REGULAR_EXPRESSION "devia
 # Outside a model that is inside out.
 add_test(NAME example_deviation_inward COMMAND example_deviation ${data}/ajar.obj ${data}/inward.obj ${PROJECT_BINARY_DIR}/inward.ply)
 set_tests_properties(example_deviation_inward PROPERTIES PASS_REGULAR_EXPRESSION "deviation 10 to 20.7846 mm")
+# From the middle of a pin that runs through a plate to its edge at the plate's surface.
+add_test(NAME example_deviation_overlap COMMAND example_deviation ${data}/grain.obj ${data}/bolt.obj ${PROJECT_BINARY_DIR}/overlap.ply)
+set_tests_properties(example_deviation_overlap PROPERTIES PASS_REGULAR_EXPRESSION "deviation -3.605[0-9]* to -3.605")
 add_test(NAME example_geodesic COMMAND example_geodesic ${data}/block.obj -20 -20 -20 20 20 20)
 set_tests_properties(example_geodesic PROPERTIES PASS_REGULAR_EXPRESSION "# 89.4427 mm")
 add_test(NAME example_remesh COMMAND example_remesh ${data}/block.obj ${PROJECT_BINARY_DIR}/remesh.obj 5)

@@ -20,6 +20,9 @@ void CheckMesh(HRESULT code, const std::string& fileName = {}) {
   if (FAILED(code)) throw std::runtime_error((fileName.empty() ? "the mesh" : fileName) + " is refused");
 }
 
+/// Triangles that stand twice, or on points of their own, would pass for faults of a closed mesh.
+Mesh TakeOutDoubles(const Mesh& mesh) { return IsClosed(mesh) ? mesh : GetMesh(*MakeBody(mesh)); }
+
 }  // namespace
 
 zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh) {
@@ -72,7 +75,8 @@ zul::SharedPtr<QORPolyBody> MakePieces(const Mesh& mesh) {
   return zul::SharedPtr<QORPolyBody>::Attach(pieces);
 }
 
-Mesh Unite(const Mesh& mesh) {
+Mesh Unite(const Mesh& given) {
+  const Mesh mesh = TakeOutDoubles(given);
   const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
                                                   *ToPolyMesh({}), nullptr);
   return united ? GetMesh(*united) : mesh;
@@ -80,9 +84,7 @@ Mesh Unite(const Mesh& mesh) {
 
 Mesh UniteIfOverlapping(const Mesh& given) {
   constexpr double Rounding = 1e-9;
-  // A body has no triangles twice, which would pass for faults here.
-  const Mesh mesh = IsClosed(given) ? given : GetMesh(*MakeBody(given));
-  const Mesh united = Unite(mesh);
+  const Mesh mesh = TakeOutDoubles(given), united = Unite(mesh);
   const double volume = GetVolume(mesh);
   return std::abs(GetVolume(united) - volume) > Rounding * std::abs(volume) ? united : mesh;
 }
