@@ -133,7 +133,7 @@ void Run(Arguments& arguments) {
   WriteMesh(arguments[1], result);
   std::printf("%d triangles healed, %d decimated, %d grown\n", Poly::GetNbFacets(*part),
               Poly::GetNbFacets(*light), Poly::GetNbFacets(*grown));
-  std::printf("the cradle has %.6g mm3 and clears the part by %.3f mm\n", volume, clearance);
+  std::printf("the cradle has %.6g mm3 and clears the part by %.3g mm\n", volume, clearance);
   watch.Report(result);
 }
 

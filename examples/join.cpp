@@ -54,9 +54,13 @@ void Run(Arguments& arguments) {
   Mesh result = GetMesh(*body);
   // A cavity turns with the solid around it, and may have looked the wrong way before.
   ChooseSides(result, Mesh());
+  if (!IsClosed(result) && IsNearlyClosed(result) && GetVolume(result) < 0)
+    for (auto& corners : result.triangles) std::swap(corners[1], corners[2]);
   WriteMesh(arguments[1], result);
   std::printf("%d faces, %d edges and %d vertices; %ld edges are free\n", body->GetNbFaces(),
               body->GetNbEdges(), body->GetNbVertices(), nbFree);
+  if (nbFree == 0 && !IsClosed(result))
+    std::fprintf(stderr, "some faces are turned the other way than their neighbours: heal turns them\n");
   watch.Report(result);
 }
 

@@ -148,7 +148,7 @@ add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJE
 set_tests_properties(example_borders PROPERTIES PASS_REGULAR_EXPRESSION "after; 2 faces")
 # The families one after the other, on an open cube and an open tetrahedron.
 add_test(NAME example_cradle COMMAND example_cradle ${data}/cup.obj ${PROJECT_BINARY_DIR}/cradle.obj 0.5)
-set_tests_properties(example_cradle PROPERTIES PASS_REGULAR_EXPRESSION "clears the part by 0\\.(4[0-9][0-9]|500) mm")
+set_tests_properties(example_cradle PROPERTIES PASS_REGULAR_EXPRESSION "clears the part by 0\\.(4[0-9]*|5) mm")
 # The lids over the gaps at its ends must not close the bore, which the cradle would fill, too.
 add_test(NAME example_cradle_bored COMMAND example_cradle ${data}/bored.obj ${PROJECT_BINARY_DIR}/bored_cradle.obj 0.5)
-set_tests_properties(example_cradle_bored PROPERTIES PASS_REGULAR_EXPRESSION "clears the part by 0\\.(4[0-9][0-9]|500) mm")
+set_tests_properties(example_cradle_bored PROPERTIES PASS_REGULAR_EXPRESSION "clears the part by 0\\.(4[0-9]*|5) mm")
