@@ -32,8 +32,10 @@ double GetArea(const QORPolyBodyCellContact::ContactGeo& side) {
 /// The area in contact for each two parts that touch, the lower number first.
 std::map<std::pair<int, int>, double> FindContacts(const std::vector<Mesh>& parts) {
   std::vector<zul::SharedPtr<QORPolyBody>> bodies(parts.size());
-  Poly::ForEachRange(parts.size(), 1,
-                     [&](std::size_t i, std::size_t, unsigned) { bodies[i] = MakeBody(parts[i]); });
+  Poly::ForEachRange(parts.size(), 1, [&](std::size_t i, std::size_t, unsigned) {
+    // Where solids of one part overlap, the area that they share counts once.
+    bodies[i] = MakeBody(UniteIfOverlapping(parts[i]));
+  });
   std::vector<QORPolyBodyOperandInfo> operands;
   for (const auto& body : bodies)
     operands.push_back({body.get(), nullptr, static_cast<int>(operands.size()) + 1});

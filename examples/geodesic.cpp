@@ -59,7 +59,8 @@ void Run(Arguments& arguments) {
   const Mesh mesh = ReadMesh(arguments[0]);
 
   Stopwatch watch;
-  const auto body = watch.Time([&] { return MakeBody(mesh); });
+  // Where solids in the file touch or overlap, the way goes from one to the other.
+  const auto body = watch.Time([&] { return MakeBody(Unite(mesh)); });
   QORPolyBodyGeodesic geodesic(body.get());
   geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
   const HRESULT code = watch.Time([&] {

@@ -15,7 +15,7 @@ namespace {
 constexpr char Help[] = R"(measure FILE [FILE]
 
 Reads bodies from OBJ or OFF files and prints how large they are; of two bodies also how far they
-are apart.)";
+are apart. Where solids in one file overlap, what they share counts once.)";
 
 /// Says why a body has no volume.
 const char* Describe(const QORPolyBody& body) {
@@ -62,7 +62,7 @@ void Run(Arguments& arguments) {
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const Mesh mesh = ReadMesh(arguments[i]);
     watch.Time([&] {
-      bodies[i] = MakeBody(mesh);
+      bodies[i] = MakeBody(UniteIfOverlapping(mesh));
       PrintSize(arguments[i].c_str(), *bodies[i]);
     });
   }

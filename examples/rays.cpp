@@ -16,7 +16,7 @@ Tells where a ray crosses the body in a mesh file, and whether the ray starts in
 (X, Y, Z) and runs in the direction (DX, DY, DZ), whose length does not matter.)";
 
 void Cast(const Mesh& mesh, const QORMathPoint& origin, const QORMathVector& direction) {
-  const auto body = MakeBody(mesh);
+  const auto body = MakeBody(Unite(mesh));  // no wall within the material counts
   const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
   if (!tree) throw std::runtime_error("a coordinate is not finite");
   const bool isInside = QORPolyBodyInclusion().IsPointInsidePolyBody(origin, *tree) == S_OK;

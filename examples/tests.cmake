@@ -4,6 +4,9 @@ add_test(NAME example_boolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:e
                                       -DWORK=${PROJECT_BINARY_DIR}/boolean -P ${PROJECT_SOURCE_DIR}/tests/examples/boolean.cmake)
 add_test(NAME example_measure COMMAND example_measure ${data}/block.obj ${data}/ball.off)
 set_tests_properties(example_measure PROPERTIES PASS_REGULAR_EXPRESSION "volume 64000 mm3.*\n0 mm apart")
+# What the plate and its pin share counts once: 30 x 30 x 4 and 6 x 6 x 36 mm3.
+add_test(NAME example_measure_overlap COMMAND example_measure ${data}/bolt.obj)
+set_tests_properties(example_measure_overlap PROPERTIES PASS_REGULAR_EXPRESSION "volume 4896 mm3")
 add_test(NAME example_section COMMAND example_section ${data}/block.obj 0 0 0 1 1 1 ${PROJECT_BINARY_DIR}/section.svg)
 set_tests_properties(example_section PROPERTIES PASS_REGULAR_EXPRESSION "9 lines, 9 points")
 add_test(NAME example_clash COMMAND example_clash ${data}/block.obj ${data}/block.obj 1 1 1)
@@ -44,6 +47,9 @@ add_test(NAME example_deviation_overlap COMMAND example_deviation ${data}/grain.
 set_tests_properties(example_deviation_overlap PROPERTIES PASS_REGULAR_EXPRESSION "deviation -3.605[0-9]* to -3.605")
 add_test(NAME example_geodesic COMMAND example_geodesic ${data}/block.obj -20 -20 -20 20 20 20)
 set_tests_properties(example_geodesic PROPERTIES PASS_REGULAR_EXPRESSION "# 89.4427 mm")
+# From the plate's edge to the foot of the pin, which has no vertex in common with it.
+add_test(NAME example_geodesic_overlap COMMAND example_geodesic ${data}/bolt.obj 15 -15 2 3 3 20)
+set_tests_properties(example_geodesic_overlap PROPERTIES PASS_REGULAR_EXPRESSION "# 35.9442 mm")
 add_test(NAME example_remesh COMMAND example_remesh ${data}/block.obj ${PROJECT_BINARY_DIR}/remesh.obj 5)
 set_tests_properties(example_remesh PROPERTIES PASS_REGULAR_EXPRESSION "triangles [0-9][0-9][0-9][0-9] volume 64000 area 9600")
 add_test(NAME example_fillholes COMMAND example_fillholes ${data}/cup.obj ${PROJECT_BINARY_DIR}/closed.obj)
