@@ -17,7 +17,7 @@ namespace {
 constexpr char Help[] = R"(cradle SCAN RESULT GAP
 
 Makes a block in which a scanned part lies with a gap all around, up to half its height. GAP is a
-length above 0 in the unit of the file.
+length above 0 in the unit of the file; in places the gap is narrower, by three tenths at most.
 
 Each operator works on the result of the one before: the scan is healed, decimated and grown by the
 gap, that is cut out of a block, and the cradle is checked against the part and measured.)";

@@ -10,7 +10,7 @@
 #include "Program.h"
 #include "QOR3DPointSetKDTree.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
-#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyVolume.h"
 #include "QORPolyDeviation.h"
 
 namespace {
@@ -55,8 +55,10 @@ void Run(Arguments& arguments) {
       for (auto& corners : modelMesh.triangles) std::swap(corners[1], corners[2]);
   });
   const auto model = watch.Time([&] { return MakeBody(modelMesh); });
-  if (QORPolyIsSolidBody(*model) != S_OK)
-    std::fprintf(stderr, "the model is not closed: beside its gaps, inside and outside may be exchanged\n");
+  QORMathPoint center;
+  double volume;
+  if (QORPolyBodyVolume().ComputeBodyVolumeAndInertia(*model, center, volume) != S_OK)
+    std::fprintf(stderr, "the model is no sound solid: in places, inside and outside may be exchanged\n");
   const auto map = watch.Time([&] {
     const QOR3DPointSetKDTree points(measured.points);
     const auto surface = QORPolyBodyBVHTreeBuilder().Run(model.get());

@@ -33,6 +33,8 @@ set_tests_properties(example_rays PROPERTIES PASS_REGULAR_EXPRESSION "starts ins
 # Far smaller than the default resolution.
 add_test(NAME example_rays_tiny COMMAND example_rays ${data}/grain.obj -1e-4 0 0 1 0 0)
 set_tests_properties(example_rays_tiny PROPERTIES PASS_REGULAR_EXPRESSION "in  at .-5e-05, 0, 0.*out at .5e-05, 0, 0.")
+add_test(NAME example_rays_sheet COMMAND example_rays ${data}/bothsides.obj 4 1 -5 0 0 1)
+set_tests_properties(example_rays_sheet PROPERTIES PASS_REGULAR_EXPRESSION "starts outside.*out at .4, 1, 0.")
 add_test(NAME example_planning COMMAND example_planning ${PROJECT_BINARY_DIR}/planning.svg)
 set_tests_properties(example_planning PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_faces COMMAND example_faces ${data}/block.obj ${data}/knob.off)

@@ -79,7 +79,8 @@ Mesh Unite(const Mesh& given) {
   const Mesh mesh = TakeOutDoubles(given);
   const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
                                                   *ToPolyMesh({}), nullptr);
-  return united ? GetMesh(*united) : mesh;
+  // Sheets that are written with both of their sides enclose nothing.
+  return united && united->GetNbFaces() > 0 ? GetMesh(*united) : mesh;
 }
 
 Mesh UniteIfOverlapping(const Mesh& given) {

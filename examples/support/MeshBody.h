@@ -25,7 +25,7 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer*
 /// position are joined. Throws std::runtime_error when the body cannot be made.
 zul::SharedPtr<QORPolyBody> MakePieces(const Mesh& mesh);
 
-/// Makes one of solids that touch or overlap. An open mesh stays as it is.
+/// Makes one of solids that touch or overlap. A mesh that is open or encloses nothing stays as it is.
 Mesh Unite(const Mesh& mesh);
 /// The same only if that changes the volume, as where solids overlap or one of several is inside out. Solids
 /// that just touch stay as they are.
