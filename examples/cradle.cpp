@@ -1,5 +1,6 @@
 #include <cstdio>
 #include <stdexcept>
+#include <utility>
 
 #include "MeshBody.h"
 #include "Program.h"
@@ -11,6 +12,7 @@
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyVolume.h"
 #include "QORPolyInterfClashClearanceOper.h"
+#include "Sewing.h"
 
 namespace {
 
@@ -27,8 +29,9 @@ using Body = zul::SharedPtr<QORPolyBody>;
 /// Decimation and offset may each deviate by this share of the gap.
 constexpr double Accuracy = 0.1;
 
-Body Heal(const Mesh& scan) {
+Body Heal(const Mesh& scan, double accuracy) {
   using Options = QORPolyBodyHealingWithOverlayOptions;
+  const Body pieces = MakePieces(SewGaps(scan, accuracy));
   Options options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetFillTheHoles(true);
@@ -36,11 +39,21 @@ Body Heal(const Mesh& scan) {
   options.SetBuildExternalHullVolumes(true);
   options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
   options.SetSpacePartitionNoSolidRemoval(true);
-  options.SetContactMode(Options::ContactExactConformity);
-  QORPolyBodyHealingWithOverlay healing(&options);
-  Check(healing.Run(*MakePieces(scan), nullptr, 0), "healing");
-  const Body solid = healing.GetResult(nullptr);
-  if (!solid || QORPolyIsSolidBody(*solid) != S_OK) throw std::runtime_error("healing gave no solid");
+  Body solid;
+  // Solids that lie flush but for rounding need a tolerance: without one, whole solids may be left out.
+  constexpr double Rounding = 1e-6;  // Many files give seven digits.
+  for (const auto& [mode, tolerance] : {std::pair(Options::ContactExactConformity, 0.0),
+                                        {Options::ContactIterativeConvergence, Rounding * GetSize(scan)}}) {
+    options.SetContactMode(mode);
+    options.SetOverlayingTolerance(tolerance);
+    QORPolyBodyHealingWithOverlay healing(&options);
+    const HRESULT code = healing.Run(*pieces, nullptr, 0);
+    const Body result = SUCCEEDED(code) ? healing.GetResult(nullptr) : Body();
+    if (!result || QORPolyIsSolidBody(*result) != S_OK) continue;
+    if (code == S_OK) return result;
+    if (!solid) solid = result;  // loose sheets were left out
+  }
+  if (!solid) throw std::runtime_error("healing gave no solid");
   return solid;
 }
 
@@ -111,7 +124,7 @@ void Run(Arguments& arguments) {
   const Mesh scan = ReadMesh(arguments[0]);
 
   Stopwatch watch;
-  const Body part = watch.Time([&] { return Heal(scan); });
+  const Body part = watch.Time([&] { return Heal(scan, Accuracy * gap); });
   const Body light = watch.Time([&] { return Decimate(*part, Accuracy * gap); });
   Body grown, cradle;
   double clearance = 0;

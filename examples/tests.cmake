@@ -160,3 +160,6 @@ set_tests_properties(example_cradle PROPERTIES PASS_REGULAR_EXPRESSION "clears t
 # The lids over the gaps at its ends must not close the bore, which the cradle would fill, too.
 add_test(NAME example_cradle_bored COMMAND example_cradle ${data}/bored.obj ${PROJECT_BINARY_DIR}/bored_cradle.obj 0.5)
 set_tests_properties(example_cradle_bored PROPERTIES PASS_REGULAR_EXPRESSION "clears the part by 0\\.(4[0-9]*|5) mm")
+# A box whose sides lie a little apart: 13 x 13 x 6.5 mm without a hollow of 11 x 11 x 5.5.
+add_test(NAME example_cradle_sides COMMAND example_cradle ${data}/sides.obj ${PROJECT_BINARY_DIR}/sides_cradle.obj 0.5)
+set_tests_properties(example_cradle_sides PROPERTIES PASS_REGULAR_EXPRESSION "the cradle has 433\\.[0-9]* mm3")
