@@ -43,7 +43,9 @@ void Write(const Mesh& mesh, const QORPolyDeviationMap& deviations, double large
 
 void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
-  const Mesh measured = ReadMesh(arguments[0]);
+  Mesh measured = ReadMesh(arguments[0]);
+  // Points that no triangle uses are not part of the surface, but a file of points alone is a scan.
+  if (!measured.triangles.empty()) measured = GetMesh(*ToPolyMesh(measured));
   Mesh modelMesh = ReadMesh(arguments[1]);
 
   Stopwatch watch;

@@ -47,6 +47,9 @@ set_tests_properties(example_deviation_inward PROPERTIES PASS_REGULAR_EXPRESSION
 # From the middle of a pin that runs through a plate to its edge at the plate's surface.
 add_test(NAME example_deviation_overlap COMMAND example_deviation ${data}/grain.obj ${data}/bolt.obj ${PROJECT_BINARY_DIR}/overlap.ply)
 set_tests_properties(example_deviation_overlap PROPERTIES PASS_REGULAR_EXPRESSION "deviation -3.605[0-9]* to -3.605")
+# The same pin and plate, but for a far point that no triangle uses.
+add_test(NAME example_deviation_stray COMMAND example_deviation ${data}/stray.obj ${data}/bolt.obj ${PROJECT_BINARY_DIR}/stray.ply)
+set_tests_properties(example_deviation_stray PROPERTIES PASS_REGULAR_EXPRESSION "3 points, deviation 5 to 5 mm")
 add_test(NAME example_geodesic COMMAND example_geodesic ${data}/block.obj -20 -20 -20 20 20 20)
 set_tests_properties(example_geodesic PROPERTIES PASS_REGULAR_EXPRESSION "# 89.4427 mm")
 # From the plate's edge to the foot of the pin, which has no vertex in common with it.

@@ -93,7 +93,8 @@ Mesh UniteIfOverlapping(const Mesh& given) {
 QORTolerance GetTolerance(std::span<const Mesh> parts) {
   QORMathBox box;
   for (const Mesh& mesh : parts)
-    for (const QORMathPoint& point : mesh.points) box.AddInside(point);
+    for (const auto& corners : mesh.triangles)
+      for (const int corner : corners) box.AddInside(mesh.points[corner]);
   constexpr double LeastSize = 1000;  // times the resolution
   const double size = box.GetDiagonal().Norm();
   for (const int level : {3, 2})

@@ -129,13 +129,15 @@ double GetArea(const Mesh& mesh) {
 
 double GetSize(const Mesh& mesh) {
   QORMathBox box;
-  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
-  return box.GetDiagonal().Norm();
+  for (const auto& corners : mesh.triangles)
+    for (const int corner : corners) box.AddInside(mesh.points[corner]);
+  return mesh.triangles.empty() ? 0 : box.GetDiagonal().Norm();
 }
 
 double GetReach(const Mesh& mesh) {
   double reach = 0;
-  for (const QORMathPoint& point : mesh.points) reach = std::max(reach, point.DistanceTo(QORMathPoint()));
+  for (const auto& corners : mesh.triangles)
+    for (const int corner : corners) reach = std::max(reach, mesh.points[corner].DistanceTo(QORMathPoint()));
   return reach;
 }
 

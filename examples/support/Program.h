@@ -51,7 +51,7 @@ void WriteText(const std::string& fileName, const std::string& text);
 /// The volume that a closed mesh encloses; negative when its triangles look inwards.
 double GetVolume(const Mesh& mesh);
 double GetArea(const Mesh& mesh);
-/// The diagonal of the box around the mesh.
+/// The diagonal of the box around the triangles. Some files hold far points that none of these uses.
 double GetSize(const Mesh& mesh);
 /// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
 double GetReach(const Mesh& mesh);
