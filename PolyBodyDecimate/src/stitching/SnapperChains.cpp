@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 #include <vector>
 
 #include "FaceOrientationGraph.h"
-#include "QORMathConstants.h"
 #include "QORPolyBodyBarGraphCollapser.h"
 #include "QORPolyBodyBarGraphFaceFlip.h"
 #include "QORPolyBodyBarGraphSnapper.h"
@@ -36,7 +36,7 @@ using Meeting = std::array<Place, 2>;
 std::vector<Meeting> MatchRims(const Rim& a, const Rim& b, double tolerance) {
   const Rim* const rims[] = {&a, &b};
   struct Step {
-    double distance = QORMathInfinite;
+    double distance = HUGE_VAL;
     int side = 0;  ///< of the point that goes on
     Place other;   ///< where it meets the other rim
   };
