@@ -36,8 +36,9 @@ class MeshShells {
   const Shell& Get(int triangle) const { return _shells[_shellOf[triangle]]; }
   /// Tells for each triangle whether it has to be turned over. A shell without a gap that looks inwards
   /// bounds a cavity if it lies wholly in material. Otherwise it is inside out, and is turned with all that
-  /// lies in it, so that its cavities stay cavities.
-  std::vector<char> FindTurned() const;
+  /// lies in it, so that its cavities stay cavities. With `doubtsOpen`, those among shells with gaps stay as
+  /// they are: one may be a cavity of the other.
+  std::vector<char> FindTurned(bool doubtsOpen = false) const;
 
  private:
   /// A bar along which a shell is open.
@@ -71,6 +72,7 @@ class MeshShells {
 };
 
 /// Tells the same of triangles that need not share their corners: those with equal coordinates are one.
-std::vector<char> FindTurnedTriangles(std::span<const std::array<QORMathPoint, 3>> triangles);
+std::vector<char> FindTurnedTriangles(std::span<const std::array<QORMathPoint, 3>> triangles,
+                                      bool doubtsOpen = false);
 
 }  // namespace Poly

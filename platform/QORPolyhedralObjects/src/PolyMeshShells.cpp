@@ -388,7 +388,7 @@ bool MeshShells::IsInsideOut(const Shell& shell) const {
   return !shell.hasGap && shell.volume < -Flat * std::pow(shell.area, 1.5);
 }
 
-std::vector<char> MeshShells::FindTurned() const {
+std::vector<char> MeshShells::FindTurned(bool doubtsOpen) const {
   std::vector<char> isTurned(_shellOf.size());
   if (std::none_of(_shells.begin(), _shells.end(), [this](auto& shell) { return IsInsideOut(shell); }))
     return isTurned;
@@ -398,6 +398,22 @@ std::vector<char> MeshShells::FindTurned() const {
     if (!_shells[shell].hasGap) closed.push_back(shell);
   const auto getSize = [this](int shell) { return std::abs(_shells[shell].volume); };
   std::ranges::stable_sort(closed, std::greater(), getSize);
+
+  std::vector<QORMathBox> boxes(doubtsOpen ? _shells.size() : 0);
+  QORMathBox open;
+  for (int triangle = 1; triangle < std::ssize(_shellOf) && doubtsOpen; ++triangle) {
+    std::array<QORMathPoint, 3> p;
+    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+    for (const QORMathPoint& point : p)
+      (Get(triangle).hasGap ? open : boxes[_shellOf[triangle]]).AddInside(point);
+  }
+  const auto isNearOpen = [&](int shell) {
+    for (const int axis : {0, 1, 2})
+      if (open.IsEmpty() || boxes[shell].GetLow()[axis] > open.GetHigh()[axis] ||
+          boxes[shell].GetHigh()[axis] < open.GetLow()[axis])
+        return false;
+    return true;
+  };
 
   // A shell lies in another one, or in material, if no more of it is outside than rounding explains.
   constexpr double Rounding = 1e-3;
@@ -427,7 +443,7 @@ std::vector<char> MeshShells::FindTurned() const {
     for (const auto& [other, within] : inOther)
       if (within >= least && (nearest < 0 || getSize(other) < getSize(nearest))) nearest = other;
     const bool turnsWithNearest = nearest >= 0 && isShellTurned[nearest];
-    const bool isCavity = length > 0 && inMaterial >= least;
+    const bool isCavity = (length > 0 && inMaterial >= least) || (doubtsOpen && isNearOpen(shell));
     isShellTurned[shell] = turnsWithNearest != (isInsideOut != turnsWithNearest && !isCavity);
     isAnyTurned |= isShellTurned[shell] != 0;
   }
@@ -436,7 +452,8 @@ std::vector<char> MeshShells::FindTurned() const {
   return isTurned;
 }
 
-std::vector<char> FindTurnedTriangles(std::span<const std::array<QORMathPoint, 3>> triangles) {
+std::vector<char> FindTurnedTriangles(std::span<const std::array<QORMathPoint, 3>> triangles,
+                                      bool doubtsOpen) {
   std::vector<QORMathPoint> points;
   points.reserve(3 * triangles.size());
   for (const auto& corners : triangles) points.insert(points.end(), corners.begin(), corners.end());
@@ -452,7 +469,7 @@ std::vector<char> FindTurnedTriangles(std::span<const std::array<QORMathPoint, 3
   }
   const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   ThrowIfFailed(mesh->Fill(std::move(points), std::move(whole)));
-  const std::vector<char> isTurned = MeshShells(*mesh).FindTurned();
+  const std::vector<char> isTurned = MeshShells(*mesh).FindTurned(doubtsOpen);
   std::vector<char> result(triangles.size());
   std::ranges::transform(numbers, result.begin(), [&](int number) { return isTurned[number]; });
   return result;

@@ -130,22 +130,28 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
         EXPECT_NEAR(Volume(Heal(pose, MakeOptions(mode, 0), S_OK)), volume, 1e-9);
 }
 
-/// Two plates overlap, with their sides in the same planes, and the second one is inside out. There their
-/// triangles must not cancel each other, also if one is missing.
-TEST(LostParts, PlatesInTheSamePlanesBothCount) {
-  Soup plates = Together({Box({0, 0, 0}, {10, 10, 1}), Reversed(Box({5, 2, 0}, {15, 8, 1}))});
-  std::vector<int> faces(24, 0);
-  std::fill(faces.begin() + 12, faces.end(), 1);
-  const auto getVolume = [&] {
+/// Where plates lie on each other or overlap in the same planes, their triangles must not cancel each other
+/// if one plate is inside out, also if it lacks a triangle.
+TEST(LostParts, PlatesInTheSamePlanesAllCount) {
+  const Soup plate = Box({0, 0, 0}, {10, 10, 1}), overlapping = Reversed(Box({5, 2, 0}, {15, 8, 1}));
+  Soup open = overlapping;
+  open.triangles.pop_back();
+  const struct {
+    std::vector<Soup> plates;
+    double volume;
+  } cases[] = {
+      {{plate, overlapping}, 130},
+      {{plate, open}, 130},
+      {{plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})}, 300},
+  };
+  for (const auto& [plates, volume] : cases) {
+    std::vector<int> faces;
+    for (const Soup& soup : plates) faces.resize(faces.size() + soup.triangles.size(), &soup - plates.data());
     const Options options = MakeOptions(Options::ContactExactConformity, 0);
     QORPolyBodyHealingWithOverlay healing(&options);
-    EXPECT_EQ(healing.Run(*MakeBody(plates, faces), nullptr, 0), S_OK);
-    return Volume(ToSoup(*healing.GetResult(nullptr)));
-  };
-  EXPECT_NEAR(getVolume(), 130, 1e-9);
-  plates.triangles.pop_back();
-  faces.pop_back();
-  EXPECT_NEAR(getVolume(), 130, 1e-9);
+    EXPECT_EQ(healing.Run(*MakeBody(Together(plates), faces), nullptr, 0), S_OK);
+    EXPECT_NEAR(Volume(ToSoup(*healing.GetResult(nullptr))), volume, 1e-9);
+  }
 }
 
 /// No triangle is missing, but many look the wrong way: most of the plate's area, 7 of 12 in the first

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "PolyDisjointSets.h"
+#include "PolyMeshShells.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTriangleListTable.h"
@@ -95,6 +96,21 @@ HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay, std::span<const SheetMembe
                        operand);
   }
   return S_OK;
+}
+
+HRESULT TurnShellsInsideOut(const QORPolyBodyOverlay& overlay) {
+  std::vector<SheetMember> members;
+  std::vector<std::array<QORMathPoint, 3>> points;
+  for (const Triangle& triangle : OverlayFaceIterator(overlay)) {
+    std::array<QORMathPoint, 3> corners;
+    if (IsTriangleKept(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners.data())))
+      continue;
+    members.push_back({triangle, 0, false});
+    points.push_back(corners);
+  }
+  const std::vector<char> isInsideOut = Poly::FindTurnedTriangles(points, /*doubtsOpen=*/true);
+  for (std::size_t i = 0; i < members.size(); ++i) members[i].isTurned = isInsideOut[i] != 0;
+  return UnifyTurns(overlay, members);
 }
 
 HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
