@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <sstream>
+#include <vector>
 
 #include "PolyHWOPatches.h"
 #include "PolyHWOWindingNumbers.h"
@@ -47,11 +48,14 @@ class CombineRun {
   QORPolyBodyOverlay& GetOverlay() const { return *_overlay; }
   double GetRounding() const { return _overlay ? GetBoxScale(*_overlay) : 0; }
 
-  /// Without a processor the operands are taken one at a time.
-  HRESULT Cut(std::shared_ptr<Passes::PassProcessor> processor, QORProgressCallback* progress) {
+  /// Without a processor the operands are taken one at a time. `givesUpEarly` is for callers who have another
+  /// way to go.
+  HRESULT Cut(std::shared_ptr<Passes::PassProcessor> processor, QORProgressCallback* progress,
+              bool givesUpEarly = false) {
     if (FAILED(_code)) return _code;
     Passes passes(*_overlay);
     passes.SetProgressCallback(progress);
+    passes.doGiveUpEarly = givesUpEarly;
     if (processor) passes.SetPassProcessor(std::move(processor));
     _code = CutOperands(*_overlay, passes, _debug);
     return SUCCEEDED(_code) && !_overlay->AreAllPointsConformal() ? _code = E_FAIL : _code;
@@ -138,48 +142,61 @@ class QORPolyBodyNaryCombineImpl {
  private:
   static constexpr double ShareOfCutting = 70;
 
-  /// Slanted faces that lie in one plane do so only up to rounding. Where that makes a run without a
-  /// tolerance fail, a second one takes for equal what differs by no more. Both round each cut, which can
-  /// bring new crossings without end. The last run makes all cuts on exact points, but leaves thin triangles.
-  HRESULT CombineAllAtOnce(BodyPtr& body) {
-    double rounding = 0;
-    HRESULT code = RunAllAtOnce(*options, progress.get(), body, rounding);
-    if (SUCCEEDED(code) || code == E_ABORT || options->DoTolerant() || !(rounding > 0)) return code;
-    Options withinRounding = *options;
-    withinRounding.SetDoTolerant(true);
-    withinRounding.SetOverlayingTolerance(rounding);
-    const auto rest = zul::MakeShared<QORProgressCallback>(progress.get(), ShareOfCutting, 100);
-    code = RunAllAtOnce(withinRounding, rest.get(), body, rounding);
-    if (SUCCEEDED(code) || code == E_ABORT) return code;
-    const auto last = zul::MakeShared<QORProgressCallback>(rest.get(), ShareOfCutting, 100);
-    return RunAllAtOnce(*options, last.get(), body, rounding, /*onExactPoints=*/true);
-  }
+  /// The ways to cut all operands along each other.
+  enum class Way {
+    InPasses,
+    ExactlyIfSound,  ///< on exact points; fails if the result crosses itself once it is rounded
+    WithinRounding,  ///< in passes, taking for equal what differs by rounding only
+    Exactly          ///< on exact points, and takes what comes
+  };
 
-  HRESULT RunAllAtOnce(const Options& used, QORProgressCallback* whole, BodyPtr& body, double& rounding,
-                       bool onExactPoints = false) {
-    CombineRun run(used, operands, _debug.get());
-    rounding = run.GetRounding();
-    bool isBuilding = false;
-    const HRESULT code = Poly::RunStoppably(whole, [&](QORProgressCallback* relay) {
-      const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
-      HRESULT done = onExactPoints ? run.CutExactly(*cutting)
-                                   : run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
-      const auto isInContact = [](const QORPolyOverlayCell& cell) {
-        return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
-      };
-      if (SUCCEEDED(done))
-        done = ReconcilePatchOrientation(run.GetOverlay(), isInContact, {}, nullptr, /*flipByMajority=*/false,
-                                         nullptr, _debug.get());
-      if (SUCCEEDED(done)) done = run.ComputeWindingNumbers(used.DoAllSpacePartitionAsVolume());
-      if (FAILED(done)) return done;
-      isBuilding = true;
-      return run.Build(NaryBuilder(_debug.get(), used.DoKeepExternalSurfaces()), observer, body);
-    });
-    if (observer && !isBuilding) {  // The builder would have told the observer.
+  /// Without a tolerance, these are the attempts of a boolean. Slanted faces that lie in one plane do so only
+  /// up to rounding, and cut on exact points they leave slivers that cross each other. The passes that follow
+  /// then need not come to an end, but exact points do.
+  HRESULT CombineAllAtOnce(BodyPtr& body) {
+    const std::vector<Way> ways = options->DoTolerant()
+                                      ? std::vector{Way::InPasses}
+                                      : std::vector{Way::ExactlyIfSound, Way::WithinRounding, Way::Exactly};
+    HRESULT code = E_FAIL;
+    zul::SharedPtr<QORProgressCallback> rest = progress;
+    for (const Way way : ways) {
+      code = RunAllAtOnce(way, rest.get(), body);
+      if (SUCCEEDED(code) || code == E_ABORT) break;
+      rest = zul::MakeShared<QORProgressCallback>(rest.get(), ShareOfCutting, 100);
+    }
+    if (observer && FAILED(code)) {  // A run that fails early has told it nothing.
       observer->Begins(operands);
       observer->Ends(code);
     }
     return code;
+  }
+
+  HRESULT RunAllAtOnce(Way way, QORProgressCallback* whole, BodyPtr& body) {
+    Options used = *options;
+    if (way == Way::WithinRounding) {
+      used.SetDoTolerant(true);
+      used.SetOverlayingTolerance(_rounding);
+    }
+    CombineRun run(used, operands, _debug.get());
+    _rounding = run.GetRounding();
+    return Poly::RunStoppably(whole, [&](QORProgressCallback* relay) {
+      const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
+      const bool isExact = way == Way::ExactlyIfSound || way == Way::Exactly;
+      HRESULT code = isExact ? run.CutExactly(*cutting)
+                             : run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get(),
+                                       /*givesUpEarly=*/way == Way::WithinRounding);
+      const auto isInContact = [](const QORPolyOverlayCell& cell) {
+        return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
+      };
+      if (SUCCEEDED(code))
+        code = ReconcilePatchOrientation(run.GetOverlay(), isInContact, {}, nullptr, /*flipByMajority=*/false,
+                                         nullptr, _debug.get());
+      if (SUCCEEDED(code)) code = run.ComputeWindingNumbers(used.DoAllSpacePartitionAsVolume());
+      if (FAILED(code)) return code;
+      NaryBuilder builder(_debug.get(), used.DoKeepExternalSurfaces());
+      builder.SetRefuseRoundedCrossings(way == Way::ExactlyIfSound);
+      return run.Build(std::move(builder), observer, body);
+    });
   }
 
   HRESULT BinaryCombine(BodyPtr& body) {
@@ -248,6 +265,7 @@ class QORPolyBodyNaryCombineImpl {
   }
 
   std::unique_ptr<QORPolyOverlayDebug> _debug;  ///< during a run that somebody watches
+  double _rounding = 0;                         ///< of coordinates as large as those of the operands
 };
 
 QORPolyBodyNaryCombine::QORPolyBodyNaryCombine()

@@ -20,12 +20,12 @@ class QORProgressCallback;
 ///     for (const auto& part : parts) combine.AddPolyBody(*part, nullptr);
 ///     if (SUCCEEDED(combine.Run())) result = combine.GetResult();
 ///
-/// At the latest behaviour level all bodies are cut along each other at once. If that fails without a
-/// tolerance, a second run takes for equal what differs by rounding only, as slanted faces in one plane do;
-/// an observer must forget at `Begins` what it has heard before. Below that level the bodies are added to the
-/// result one by one, which takes time in proportion to the square of their number; at the lowest levels, and
-/// without a configuration, each step is a `QORPolyBodyBoolean`, so all must be solids and the two switches
-/// of `Options` have no effect. Faces inside the union stay as far as the options keep inner surfaces.
+/// At the latest behaviour level all bodies are cut along each other at once; without a tolerance, on exact
+/// points. An observer must forget at `Begins` what it has heard before. Below that level the bodies are
+/// added to the result one by one, which takes time in proportion to the square of their number; at the
+/// lowest levels, and without a configuration, each step is a `QORPolyBodyBoolean`, so all must be solids and
+/// the two switches of `Options` have no effect. Faces inside the union stay as far as the options keep inner
+/// surfaces.
 ///
 /// The operands are never changed. The result stands in the frame of the first.
 class QOR_EXPORT QORPolyBodyNaryCombine {

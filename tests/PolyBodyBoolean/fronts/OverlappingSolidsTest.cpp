@@ -90,4 +90,37 @@ TEST_P(OverlappingSolids, CountOnce) {
 
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutConfiguration, OverlappingSolids, testing::Bool());
 
+/// Turned, many of their faces lie in one plane only up to rounding. A fin without thickness that stays
+/// between two of them counts in the area.
+TEST(OverlappingTurnedSolids, AreCombinedWithHardlyAnyFins) {
+  QORPolyBodyOverlayOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  int nbWithFins = 0;
+  for (int i = 0; i < Cases(40); ++i) {
+    Random random(i);
+    const QORMathTransformation motion = RandomMotion(random);
+    const Solids a = MakeSolids(random, motion), b = MakeSolids(random, motion);
+    std::set<std::array<int, 3>> cells = a.cells;
+    cells.insert(b.cells.begin(), b.cells.end());
+    double area = 0;
+    for (const std::array<int, 3>& cell : cells)
+      for (const int axis : {0, 1, 2})
+        for (const int step : {-1, 1}) {
+          std::array<int, 3> neighbour = cell;
+          neighbour[axis] += step;
+          area += !cells.contains(neighbour);
+        }
+
+    QORPolyBodyNaryCombine united;
+    united.SetOptions(options);
+    united.AddPolyBody(*a.body, nullptr);
+    united.AddPolyBody(*b.body, nullptr);
+    ASSERT_EQ(united.Run(), S_OK) << i;
+    const Soup result = ToSoup(*united.GetResult());
+    EXPECT_NEAR(Volume(result), static_cast<double>(cells.size()), 1e-9) << i;
+    nbWithFins += Area(result) > area + 1e-6;
+  }
+  EXPECT_LE(nbWithFins, Cases(40) / 10);
+}
+
 }  // namespace

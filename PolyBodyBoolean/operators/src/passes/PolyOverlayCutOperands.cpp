@@ -17,6 +17,7 @@ HRESULT PolyOverlay::CutOperands(QORPolyBodyOverlay& overlay, QORPolyBodyOverlay
   passes.doubtfulTriangles = FindSelfContacts(overlay);
   const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
   if (!options.DoTolerant()) return passes.Run(debug);
+  passes.doTieOperands = !passes.doubtfulTriangles.IsEmpty();
   const SolidSizes sizes(overlay);
   const HRESULT code = passes.Run(debug);
   const bool isDamaged =

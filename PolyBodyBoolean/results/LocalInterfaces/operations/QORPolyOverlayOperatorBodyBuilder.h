@@ -1,16 +1,15 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <vector>
 
 #include "PolyMap.h"
 #include "PolyOverlayOrientedTriangle.h"
 #include "PolyOverlayPlainBars.h"
+#include "PolyOverlayRoundedSurface.h"
 #include "PolyOverlayVolumeFiliation.h"
 
-namespace PolyOverlay {
-class RoundedSurface;
-}
 class QORPolyBodyNaryObserver;
 class QORPolyOverlayBodyBuilder;
 class QORPolyOverlayDebug;
@@ -29,6 +28,9 @@ class QORPolyOverlayOperatorBodyBuilder {
   /// Spares the run the search for neighbouring triangles in the faces whose ids have an entry that is built.
   /// Their meshes must not have been edited since.
   void SetPlainBars(std::vector<PolyOverlay::PlainBars> bars) { _plainBars = std::move(bars); }
+
+  /// A result of exact points that crosses itself once these are rounded is refused before a body is begun.
+  void SetRefuseRoundedCrossings(bool on) { _refusesRoundedCrossings = on; }
 
   /// The caller releases the result, which is null when it is empty. S_FALSE, and nothing is built, when the
   /// overlay is not conformal. Transformation and observer may be null.
@@ -56,10 +58,9 @@ class QORPolyOverlayOperatorBodyBuilder {
   /// and solids. By default these are all operands and the highest dimension among them.
   virtual HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands,
                                      bool dimensions[4]);
-  /// Is called once, after `GetResultDimension` and before the first triangle is classified for the result.
-  virtual HRESULT Prepare(const QORPolyBodyOverlay& /*overlay*/) { return S_OK; }
-  /// Returns what has changed of the surface since the cut, or null. Is asked after `Prepare`.
-  virtual const PolyOverlay::RoundedSurface* GetSurface() const { return nullptr; }
+  /// Is called once, after `GetResultDimension` and before a body is begun. E_FAIL if the result crosses
+  /// itself where that is refused.
+  virtual HRESULT Prepare(const QORPolyBodyOverlay& overlay);
   /// Returns true if the face-wide values stand for all triangles; by default, if the face was untouched
   /// when the run began. Building edges may touch it later.
   virtual bool IsUniformFace(const QORPolyOverlayFace* face) const;
@@ -100,6 +101,10 @@ class QORPolyOverlayOperatorBodyBuilder {
  private:
   class FaceFlood;
 
+  /// Rounds the surface of the result, and takes out what the shape does not need. Returns true if it crosses
+  /// itself before or after that.
+  bool DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay);
+
   HRESULT Build(QORPolyOverlayBodyBuilder& builder);
   HRESULT AddUniformFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face);
   /// Returns true if the options keep a free cell of that dimension at a place with these winding numbers.
@@ -117,6 +122,8 @@ class QORPolyOverlayOperatorBodyBuilder {
   std::vector<bool> _wasUntouched;  ///< by the id of a face
   bool _keepDividing = false, _keepFull = false;
   bool _followsVolumes = false;  ///< the result gets volumes
+  bool _refusesRoundedCrossings = false;
+  std::unique_ptr<PolyOverlay::RoundedSurface> _surface;  ///< what has changed of it since the cut, or null
 
   QORMapOfIntToInt _representatives;  ///< of the overlay volumes that no triangle of the result parts
   std::pair<int, int> _lastUnited;    ///< spares most triangles the search there

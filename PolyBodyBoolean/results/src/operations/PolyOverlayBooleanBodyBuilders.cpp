@@ -9,7 +9,6 @@
 #include "PolyOverlayFilms.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayMeshUtilities.h"
-#include "PolyOverlayRoundedSurface.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -34,30 +33,6 @@ HRESULT OperandsBodyBuilder::SetOperandDimensions(const QORPolyBodyOverlay& over
 
 bool OperandsBodyBuilder::IsSolidResult(const QORPolyBodyOverlay& overlay) const {
   return HasOperandWithVolumeList(overlay);
-}
-
-HRESULT OperandsBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) {
-  return _refusesRoundedCrossings && DoesCrossItselfRounded(overlay) ? E_FAIL : S_OK;
-}
-
-bool OperandsBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) {
-  _surface = std::make_unique<RoundedSurface>();
-  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
-    int side = 0, position = Exterior;
-    const bool isUniform = IsUniformFace(face);
-    if (isUniform && (FAILED(ClassifyTriangle(face, 0, side, position)) || side == 0)) continue;
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      if (!isUniform) {
-        side = 0;
-        if (FAILED(ClassifyTriangle(face, triangle, side, position)) || side == 0) continue;
-      }
-      _surface->Add(*face, triangle, side < 0);
-    }
-  }
-  // Pieces of a face that come from different cells become faces of their own, which only the result knows.
-  const bool canSimplify = !overlay.GetOptions().DoBuildTopoConsistentFiliation();
-  if (canSimplify && !_surface->Simplify(overlay.GetThreadMode())) return true;
-  return _surface->DoesCrossItself(overlay.GetThreadMode());
 }
 
 HRESULT BooleanBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side,

@@ -8,6 +8,7 @@
 #include "PolyOverlaySearchIndexes.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleState.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayBodyBuilder.h"
@@ -42,11 +43,35 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::Run(QORPolyBodyOverlay& overlay,
     return face && IsTriangleInResult(face, triangle.triangle);
   });
   builder.SetUseVertexAndEdgeBuilder(true);
-  if (const RoundedSurface* surface = GetSurface()) builder.SetSurface(*surface);
+  if (_surface) builder.SetSurface(*_surface);
   code = builder.BeginBody(operands, dimensions, /*rebuildOperand=*/false, /*native=*/true,
                            IsSolidResult(overlay));
   if (SUCCEEDED(code)) code = Build(builder);
   return FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
+}
+
+HRESULT QORPolyOverlayOperatorBodyBuilder::Prepare(const QORPolyBodyOverlay& overlay) {
+  return _refusesRoundedCrossings && DoesCrossItselfRounded(overlay) ? E_FAIL : S_OK;
+}
+
+bool QORPolyOverlayOperatorBodyBuilder::DoesCrossItselfRounded(const QORPolyBodyOverlay& overlay) {
+  _surface = std::make_unique<RoundedSurface>();
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    int side = 0, position = Exterior;
+    const bool isUniform = IsUniformFace(face);
+    if (isUniform && (FAILED(ClassifyTriangle(face, 0, side, position)) || side == 0)) continue;
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      if (!isUniform) {
+        side = 0;
+        if (FAILED(ClassifyTriangle(face, triangle, side, position)) || side == 0) continue;
+      }
+      _surface->Add(*face, triangle, side < 0);
+    }
+  }
+  // Pieces of a face that come from different cells become faces of their own, which only the result knows.
+  const bool canSimplify = !overlay.GetOptions().DoBuildTopoConsistentFiliation();
+  if (canSimplify && !_surface->Simplify(overlay.GetThreadMode())) return true;
+  return _surface->DoesCrossItself(overlay.GetThreadMode());
 }
 
 HRESULT QORPolyOverlayOperatorBodyBuilder::Build(QORPolyOverlayBodyBuilder& builder) {
@@ -58,9 +83,8 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::Build(QORPolyOverlayBodyBuilder& buil
   HRESULT code = AddIndependantVertices(builder);
   if (SUCCEEDED(code)) code = AddIndependantEdges(builder);
   FaceFlood flood(*this, builder);
-  const RoundedSurface* const surface = GetSurface();
   for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
-    const bool isWhole = IsUniformFace(face) && !(surface && surface->FindChanges(*face));
+    const bool isWhole = IsUniformFace(face) && !(_surface && _surface->FindChanges(*face));
     if (SUCCEEDED(code)) code = isWhole ? AddUniformFace(builder, face) : flood.AddFace(face);
   }
   return FAILED(code) ? code : MergeVolumes(builder);
