@@ -4,6 +4,7 @@
 #include <set>
 
 #include "BooleanJudge.h"
+#include "LatticeBoxes.h"
 #include "Origins.h"
 #include "QORIPolyNarySplitterJsonReplay.h"
 #include "QORTolerance.h"
@@ -120,6 +121,23 @@ TEST_P(NarySplitter, AToolMayStandOnTheWallBetweenShells) {
 }
 
 /// A turned sheet lies in a face only up to rounding.
+/// The common wall of two blocks has other triangles on each side. Turned, they cross all over by rounding.
+TEST_P(NarySplitter, FineBlocksThatShareAWall) {
+  constexpr int Size = 16, Coarser = 15;
+  const Soup first = LatticeBox({0, 0, 0}, {Size, Size, Size});
+  Soup second = LatticeBox({0, 0, 0}, {Coarser, Coarser, Coarser});
+  constexpr double Scale = double{Size} / Coarser;
+  for (QORMathPoint& p : second.points) p = QORMathPoint(Size + Scale * p.x, Scale * p.y, Scale * p.z);
+  Random random(0);
+  const QORMathTransformation motion = RandomMotion(random);
+  const BodyPtr blocks = MakeBody(Moved(Together({first, second}), motion));
+  QORPolyBodyNarySplitter splitter = Prepare(blocks, {MakeSheet(Moved(Square(100, 4.1), motion))});
+  ASSERT_EQ(splitter.Run(), S_OK);
+  const std::vector<double> pieces = Volumes(*splitter.GetResult());
+  EXPECT_GE(pieces.size(), 2u);
+  EXPECT_NEAR(std::accumulate(pieces.begin(), pieces.end(), 0.0), 2 * Size * Size * Size, 1e-6);
+}
+
 TEST_P(NarySplitter, SheetsInTheFacesOfATurnedSolidTakeNothingFromIt) {
   Random random(7);
   for (int i = 0; i < Cases(8); ++i) {
