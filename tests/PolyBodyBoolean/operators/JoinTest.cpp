@@ -17,6 +17,7 @@
 #include "QORBVHTree.h"
 #include "QORPolyBodyNaryJoin.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayBarStitcher.h"
 #include "QORPolyOverlayEdgeStitcher.h"
 #include "QORSoftwareConfiguration.h"
@@ -58,6 +59,7 @@ testing::AssertionResult IsShellLike(const BodyPtr& body, const test::Soup& soli
   if (!body) return testing::AssertionFailure() << "refused";
   const test::Soup joined = test::Welded(test::ToSoup(*body));
   if (!test::IsManifold(joined)) return testing::AssertionFailure() << "not closed";
+  if (QORPolyIsSolidBody(*body) != S_OK) return testing::AssertionFailure() << "taken for a sheet";
   if (const std::string rule = test::FindBrokenRuleOfSolid(*body, test::EulerNumber(solid)); !rule.empty())
     return testing::AssertionFailure() << rule;
   for (const QORPolyEdge* edge : body->GetEdges())

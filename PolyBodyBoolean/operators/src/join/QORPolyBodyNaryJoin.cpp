@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "PolyExceptionHR.h"
 #include "PolyHWOPatches.h"
@@ -166,7 +167,12 @@ HRESULT QORPolyBodyNaryJoinImpl::Run() {
   if (observer) observer->Begins(operands);
   resultCode = _options->IsJoinChangeActive(JoinLevel::JoinRunAllAtOnce) ? RunAllAtOnce() : RunPairwise();
   if (FAILED(resultCode)) result.Reset();
-  if (result) resultCode = S_OK;
+  if (result) {
+    resultCode = S_OK;
+    // Sheets may have become a solid: its shape tells, as long as the body does not say otherwise.
+    std::optional<bool>& isSolid = result->GetAttributes()->dimensions[3];
+    if (isSolid == false) isSolid.reset();
+  }
   if (observer) observer->Ends(resultCode);
   return resultCode;
 }
