@@ -26,9 +26,10 @@ class QOR_EXPORT Optimizer {
   /// When it refuses, the run ends with E_ABORT.
   void SetProgressCallback(QORProgressCallback* callback) { _progress = callback; }
 
-  /// Edits the body in place; the cache is not used. S_FALSE for a target that is not above 0, E_OUTOFMEMORY
-  /// for one that asks for more than 50 million triangles, E_FAIL when only some faces are editable. After a
-  /// failure the edits before it stay done.
+  /// Edits the body in place; the cache is not used. Its faces have to be editable: call
+  /// `Poly::SubstituteWithEditableGeometry` before. S_FALSE, and nothing is done, when none of them is and
+  /// for a target that is not above 0; E_FAIL when only some are; E_OUTOFMEMORY for a target that asks for
+  /// more than 50 million triangles. After a failure the edits before it stay done.
   HRESULT Run(QORPolyBody& body, QORIPolyBodyBarCache* bars = nullptr);
 
  private:

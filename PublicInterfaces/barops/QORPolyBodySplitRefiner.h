@@ -14,8 +14,9 @@ class QORProgressCallback;
 
 /// Refines the meshes of a body by splitting bars, the greatest first, until none is left that its filters
 /// accept. A bar on an edge is split in all faces of the edge; faces that are not editable stay as they are,
-/// and so do their edges.
+/// and so do their edges. Builders and operators make such faces, so:
 ///
+///     Poly::SubstituteWithEditableGeometry(body);             // of QORPolyBodyEdits.h
 ///     QORPolyBodySplitRefiner(2.0, true, nullptr).Run(body);  // no bar is longer than 2 afterwards
 ///
 /// Beside a long bar that may not be split, triangles could only get flatter for ever. So, when bars are
@@ -113,8 +114,9 @@ class QOR_EXPORT QORPolyBodySplitRefiner {
   /// Refines the body in place. With a cache, which stays as it is, the run begins with its bars instead of
   /// all.
   ///
-  /// E_INVALIDARG for a length that is not above 0, E_OUTOFMEMORY for one that asks for more than 50 million
-  /// triangles, E_FAIL without a manager. After a later failure the splits before it stay done.
+  /// S_FALSE when none of the faces is editable. E_INVALIDARG for a length that is not above 0, E_OUTOFMEMORY
+  /// for one that asks for more than 50 million triangles, E_FAIL without a manager. After a later failure
+  /// the splits before it stay done.
   HRESULT Run(QORPolyBody& body, QORIPolyBodyBarCache* bars = nullptr);
 
  private:

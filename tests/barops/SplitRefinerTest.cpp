@@ -6,6 +6,7 @@
 
 #include "BarOpsSupport.h"
 #include "QORPolyBodyBarVertexDataComputer.h"
+#include "QORPolyBodyOptimizeTools.h"
 #include "QORPolyBodySplitRefiner.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolySurfaceVertexLine.h"
@@ -277,6 +278,14 @@ TEST(SplitRefiner, BarsWithoutANumberBetweenTheirEndsStay) {
   const auto body = test::MakeBody(farAway, {0});
   EXPECT_EQ(Refiner(0.8, true, nullptr).Run(*body), S_OK);
   EXPECT_LT(Poly::GetNbFacets(*body), 10);
+}
+
+TEST(SplitRefiner, SaysThatNoFaceIsEditable) {
+  const auto body = test::MakeBlock({4, 4, 4});
+  for (const QORPolyFace* const face : body->GetFaces())
+    static_cast<QORPolyMeshImpl*>(face->GetMesh())->Freeze();
+  EXPECT_EQ(Refiner(1.0, true).Run(*body), S_FALSE);
+  EXPECT_EQ(QORPolyBodyOptimizeTools::Optimizer(1.0, true).Run(*body), S_FALSE);
 }
 
 TEST(SplitRefiner, SenselessLengthsAreRefused) {

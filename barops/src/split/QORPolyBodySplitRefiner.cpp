@@ -1,5 +1,6 @@
 #include "QORPolyBodySplitRefiner.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "BarOpsBarEditor.h"
@@ -7,6 +8,7 @@
 #include "BarOpsRecords.h"
 #include "PolyStoppableStep.h"
 #include "QORPolyBodyBarBucketsQueueCache.h"
+#include "QORPolyBodyEdits.h"
 #include "QORPolyBodySplitLengthDataManager.h"
 #include "QORProgressCallback.h"
 
@@ -236,5 +238,7 @@ HRESULT Refiner::Run(QORPolyBody& body, QORIPolyBodyBarCache* bars) {
   }
   const HRESULT result = QORPolyBodyBarSplitDriver(*_impl, body).Run(bars);
   if (_impl->progress) _impl->progress->SetProgress(100.0, 100.0);
-  return result;
+  const auto isFrozen = [](const QORPolyFace* face) { return !Poly::IsFullyEditable(face->GetSurface()); };
+  const bool allFrozen = body.GetNbFaces() > 0 && std::ranges::all_of(body.GetFaces(), isFrozen);
+  return result == S_OK && allFrozen ? S_FALSE : result;
 }
