@@ -53,5 +53,7 @@ HRESULT QORPolyBodyMakeManifold::Run(const QORPolyBody& body, QORPolyBody*& resu
   if (FAILED(code)) return code;
   for (QORPolyOverlayFace* face : PolyOverlay::CollectFaceCells(*overlay)) face->MarkTouched();
   code = QORPolyOverlayMakeManifold(*overlay).Run();
-  return FAILED(code) ? code : SkinBuilder().Run(*overlay, frame, nullptr, result);
+  if (SUCCEEDED(code)) code = SkinBuilder().Run(*overlay, frame, nullptr, result);
+  if (SUCCEEDED(code) && result) PolyOverlay::LetShapeTellSolid(*result);
+  return code;
 }

@@ -12,7 +12,7 @@ class QOR_EXPORT QORPolyBodyMakeManifold {
   /// The configuration is counted and may be null.
   void SetSoftwareConfiguration(QORSoftwareConfiguration* configuration) { _configuration = configuration; }
 
-  /// The result is a surface, which the caller releases. The observer is never called.
+  /// The caller releases the result, which has no volumes. The observer is never called.
   HRESULT Run(const QORPolyBody& body, QORPolyBody*& result, QORPolyBodyNaryObserver* observer = nullptr);
 
  private:

@@ -2,6 +2,7 @@
 
 #include "ContactScenes.h"
 #include "Origins.h"
+#include "QORPolyBodyQueries.h"
 
 using namespace test;
 
@@ -55,6 +56,17 @@ TEST(Imprint, ContactsBecomeFaces) {
           for (const QORPolyCellPoint& point : contact.Geos[side].Points)
             EXPECT_NEAR(GetPosition(point).z, 10, 1e-9);
     }
+}
+
+TEST(Imprint, SolidsWithoutVolumesStaySolid) {
+  ContactScene scene;
+  scene.Add(MakeBody(Box({0, 0, 0}, {10, 10, 10})), {});
+  scene.Add(MakeBody(Box({5, 5, 10}, {15, 15, 20})), {});
+  QORPolyBodyCellContactOperator finder(scene.options);
+  zul::SharedPtr<QORPolyBody> body;
+  ASSERT_GE(finder.ComputeContacts(scene.GetOperands()), 0);
+  ASSERT_GE(finder.ComputeImprint(body, nullptr), 0);
+  EXPECT_EQ(QORPolyIsSolidBody(*body), S_OK);
 }
 
 /// Two plates of 16 and 20 that have 4 in common are one face. It lies on a cube.

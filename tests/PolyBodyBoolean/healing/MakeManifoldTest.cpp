@@ -14,6 +14,7 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathConstants.h"
 #include "QORPolyBodyMakeManifold.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyLine.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
@@ -106,7 +107,9 @@ std::vector<std::array<double, 9>> GetShape(const Soup& soup) {
 void ExpectMadeManifold(const BodyPtr& body, const Soup& soup) {
   QORPolyBody* result = nullptr;
   ASSERT_EQ(QORPolyBodyMakeManifold().Run(*body, result), S_OK);
-  const Soup made = ConnectedSoup(*BodyPtr::Attach(result));
+  const BodyPtr solid = BodyPtr::Attach(result);
+  EXPECT_EQ(QORPolyIsSolidBody(*solid), S_OK);
+  const Soup made = ConnectedSoup(*solid);
   EXPECT_TRUE(IsManifold(made));
   EXPECT_TRUE(HasOnlyFans(made));
   EXPECT_EQ(GetShape(made), GetShape(soup));

@@ -1,4 +1,5 @@
 #include "ContactImprinter.h"
+#include "PolyOverlayResultServices.h"
 #include "QORIPolyCellContactJsonReplay.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
@@ -40,7 +41,10 @@ HRESULT QORPolyBodyCellContactOperator::Impl::ComputeImprint(zul::SharedPtr<QORP
     QORPolyBody* made = nullptr;
     code = ImprintBodyBuilder(_debug.get(), imprinter.GetBorders()).Run(*_overlay, _frame, observer, made);
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
-    if (SUCCEEDED(code) && body) result = body;
+    if (SUCCEEDED(code) && body) {
+      PolyOverlay::LetShapeTellSolid(*body);
+      result = body;
+    }
   }
   if (_recorder && SUCCEEDED(code) && result) _recorder->RecordImprint(result.get());
   return code;

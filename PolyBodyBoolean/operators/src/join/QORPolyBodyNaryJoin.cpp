@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <optional>
 
 #include "PolyExceptionHR.h"
 #include "PolyHWOPatches.h"
@@ -169,9 +168,7 @@ HRESULT QORPolyBodyNaryJoinImpl::Run() {
   if (FAILED(resultCode)) result.Reset();
   if (result) {
     resultCode = S_OK;
-    // Sheets may have become a solid: its shape tells, as long as the body does not say otherwise.
-    std::optional<bool>& isSolid = result->GetAttributes()->dimensions[3];
-    if (isSolid == false) isSolid.reset();
+    LetShapeTellSolid(*result);
   }
   if (observer) observer->Ends(resultCode);
   return resultCode;
