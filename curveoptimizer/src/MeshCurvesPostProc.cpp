@@ -18,6 +18,7 @@
 #include "QORPolyBodyMeshCurveOptimizer.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodySplitter.h"
 #include "QORPolyCellPoint.h"
 #include "QORPolyCellQueries.h"
@@ -232,6 +233,7 @@ HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
 
   out << "Constructing faces and poly-body (splitter)...\n";
   if (wires->GetNbEdges() == 0) {
+    Poly::LetShapeTellSolid(*sheet);
     body = sheet;
     return S_OK;
   }
@@ -248,6 +250,7 @@ HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
   SupportTransferObserver observer;
   const Body split = splitter.GetResult(status, &observer, QORPolyBodySplitter::eBothSides, 0);
   if (!split) return E_FAIL;
+  Poly::LetShapeTellSolid(*split);
   body = split;
   return result;
 }

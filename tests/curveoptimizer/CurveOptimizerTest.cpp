@@ -13,6 +13,7 @@
 #include "QORPolyBodyBoundingEdgesCreator.h"
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyMeshCurveOptimizer.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyLine.h"
 #include "QORPolyMathSurfaceSupport.h"
 #include "QORProgressCallback.h"
@@ -311,6 +312,7 @@ TEST_F(CurveOptimizer, CurvesStayTogetherShortOnesGoAndTheFacesAddUp) {
     }
     ASSERT_EQ(optimizer.PostProc(result), S_OK);
     EXPECT_EQ(result->GetNbFaces(), 4);
+    EXPECT_EQ(QORPolyIsSolidBody(*result), S_OK);
     EXPECT_NEAR(test::Area(test::ToSoup(*result)), test::Area(ball), 1e-2);
     EXPECT_EQ(QORPolyBodyChecker::FullCheck(*result), S_OK);
   }

@@ -6,6 +6,7 @@
 #include "PolyOverlayVolumeFiliation.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayMakeManifold.h"
 #include "QORPolyOverlayOperatorBodyBuilder.h"
@@ -54,6 +55,6 @@ HRESULT QORPolyBodyMakeManifold::Run(const QORPolyBody& body, QORPolyBody*& resu
   for (QORPolyOverlayFace* face : PolyOverlay::CollectFaceCells(*overlay)) face->MarkTouched();
   code = QORPolyOverlayMakeManifold(*overlay).Run();
   if (SUCCEEDED(code)) code = SkinBuilder().Run(*overlay, frame, nullptr, result);
-  if (SUCCEEDED(code) && result) PolyOverlay::LetShapeTellSolid(*result);
+  if (SUCCEEDED(code) && result) Poly::LetShapeTellSolid(*result);
   return code;
 }

@@ -1,7 +1,6 @@
 #include "PolyOverlayResultServices.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -102,11 +101,6 @@ zul::SharedPtr<QORPolyBody> NewResultBody(const QORPolyBodyOverlay& overlay, con
       attributes.sag = std::max(attributes.sag, operand->editable->GetAttributes()->sag);
   }
   return body;
-}
-
-void LetShapeTellSolid(QORPolyBody& body) {
-  std::optional<bool>& isSolid = body.GetAttributes()->dimensions[3];
-  if (isSolid == false) isSolid.reset();
 }
 
 zul::SharedPtr<QORPolyMeshImpl> NewResultEditableMesh(int nbVertices, int nbTriangles, bool withNormals,

@@ -9,8 +9,9 @@ class QOR_EXPORT QORPolyBodyWithMeshCurvesSplitter {
   /// Whatever they say, a run is tolerant, with the default resolution.
   void SetOptions(const QORPolyBodyOverlayOptions& options) { _options = options; }
 
-  /// Returns a skin of the pieces, with normals; a copy of the body when it has no mesh curve. Null after a
-  /// failure, and when a mesh curve is not alone on its edge or does not lie wholly on a face of the body.
+  /// Returns a body of the pieces, with normals and without volumes; a copy of the body when it has no mesh
+  /// curve. Null after a failure, and when a mesh curve is not alone on its edge or does not lie wholly on a
+  /// face of the body.
   zul::SharedPtr<QORPolyBody> Run(const QORPolyBody& body);
 
  private:

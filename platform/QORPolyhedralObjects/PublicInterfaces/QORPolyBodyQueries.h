@@ -30,5 +30,7 @@ QOR_EXPORT int GetNbFacets(const QORPolyBody& body);
 QOR_EXPORT bool WithTriMeshOnly(const QORPolyBody& body);
 /// Declares the body solid.
 QOR_EXPORT HRESULT SetSolidType(QORPolyBody& body);
+/// Takes back that the body is no solid, so that its shape tells: sheets may have become one.
+QOR_EXPORT void LetShapeTellSolid(QORPolyBody& body);
 
 }  // namespace Poly

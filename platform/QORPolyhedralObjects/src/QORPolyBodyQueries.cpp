@@ -68,3 +68,7 @@ HRESULT Poly::SetSolidType(QORPolyBody& body) {
   body.GetAttributes()->dimensions[3] = true;
   return S_OK;
 }
+void Poly::LetShapeTellSolid(QORPolyBody& body) {
+  QORPolyBodyNativeAttributes* const attributes = body.GetAttributes();
+  if (attributes && attributes->dimensions[3] == false) attributes->dimensions[3].reset();
+}

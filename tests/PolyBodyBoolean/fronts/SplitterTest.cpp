@@ -13,7 +13,9 @@
 #include "Overlays.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyNarySplitter.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodySplitter.h"
+#include "QORPolyBodyWithMeshCurvesConverter.h"
 #include "QORPolyBodyWithMeshCurvesSplitter.h"
 #include "QORPolyBodyWithVolumesConvertor.h"
 #include "QORPolyLine.h"
@@ -516,6 +518,15 @@ TEST(MeshCurvesSplitter, ALoopCutsItsAreaOutOfTheFace) {
       EXPECT_NEAR(std::min(areas[0], areas[1]), 4, 1e-9);
       EXPECT_NEAR(areas[0] + areas[1], 16, 1e-9);
     }
+}
+
+TEST(MeshCurvesSplitter, TheSidesOfABoxStayASolid) {
+  const BodyPtr oneFace = QORPolyBodyWithMeshCurvesConverter().Run(*test::MakeBox(Box({0, 0, 0}, {1, 2, 3})));
+  ASSERT_EQ(oneFace->GetNbFaces(), 1);
+  const BodyPtr box = QORPolyBodyWithMeshCurvesSplitter().Run(*oneFace);
+  ASSERT_TRUE(box);
+  EXPECT_EQ(box->GetNbFaces(), 6);
+  EXPECT_EQ(QORPolyIsSolidBody(*box), S_OK);
 }
 
 TEST(VolumesConvertor, GivesOneVolumeForEachInsideRegion) {

@@ -1,8 +1,8 @@
 #include "ContactImprinter.h"
-#include "PolyOverlayResultServices.h"
 #include "QORIPolyCellContactJsonReplay.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayNaryOperatorBodyBuilder.h"
 
@@ -42,7 +42,7 @@ HRESULT QORPolyBodyCellContactOperator::Impl::ComputeImprint(zul::SharedPtr<QORP
     code = ImprintBodyBuilder(_debug.get(), imprinter.GetBorders()).Run(*_overlay, _frame, observer, made);
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
     if (SUCCEEDED(code) && body) {
-      PolyOverlay::LetShapeTellSolid(*body);
+      Poly::LetShapeTellSolid(*body);
       result = body;
     }
   }

@@ -8,6 +8,7 @@
 #include "QORPolyBodyCopier.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyNormalComputer.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodySplitter.h"
 #include "QORPolyCellQueries.h"
 #include "QORTolerance.h"
@@ -85,5 +86,6 @@ BodyPtr QORPolyBodyWithMeshCurvesSplitter::Run(const QORPolyBody& body) {
   if (FAILED(splitter.Run(*skin, nullptr, *wire, nullptr, 0))) return nullptr;
   const BodyPtr pieces = splitter.GetResult(nullptr, QORPolyBodySplitter::eBothSides, 0);
   const BodyPtr result = pieces ? QORPolyBodyCopier(QORPolyBodyCopier::Compact).DoCopy(*pieces) : nullptr;
+  if (result) Poly::LetShapeTellSolid(*result);
   return result && SUCCEEDED(QORPolyBodyNormalComputer::ComputeVertexNormals(*result)) ? result : nullptr;
 }

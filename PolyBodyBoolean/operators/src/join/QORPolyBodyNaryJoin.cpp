@@ -30,6 +30,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayBarStitcher.h"
 #include "QORPolyOverlayBodyBuilder.h"
 #include "QORPolyOverlayDebug.h"
@@ -168,7 +169,7 @@ HRESULT QORPolyBodyNaryJoinImpl::Run() {
   if (FAILED(resultCode)) result.Reset();
   if (result) {
     resultCode = S_OK;
-    LetShapeTellSolid(*result);
+    Poly::LetShapeTellSolid(*result);
   }
   if (observer) observer->Ends(resultCode);
   return resultCode;
