@@ -20,6 +20,7 @@
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodyRepair.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolySurfaceVertexLine.h"
@@ -996,7 +997,9 @@ TEST(Repair, TurnsEachSolidOutwardsAndKeepsItsCavity) {
   QORPolyBodyRepair::Options<0> closing(tolerance);
   closing.SetContactTolerance(0.01);
   const Soup cube = CubeWithGaps(0.0025), other = Moved(cube, QORMathTransformation(QORMathVector(2, 0, 0)));
-  EXPECT_NEAR(Volume(SoupOf(Repair(*MakeBody(Together({cube, Reversed(other)})), closing))), 2, 0.02);
+  const BodyPtr closed = Repair(*MakeBody(Together({cube, Reversed(other)})), closing);
+  EXPECT_NEAR(Volume(SoupOf(closed)), 2, 0.02);
+  EXPECT_EQ(QORPolyIsSolidBody(*closed), S_OK);
 }
 
 TEST(Repair, ItsSwitchesDoWhatTheySay) {
