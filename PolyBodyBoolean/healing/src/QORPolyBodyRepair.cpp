@@ -176,7 +176,6 @@ class QORPolyBodyRepair::Impl {
         QORPolyIsQORBodyReady(
             *body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance()) != S_OK)
       return E_FAIL;
-    Poly::LetShapeTellSolid(*body);
     result = body;
     return healed;
   }
