@@ -20,8 +20,8 @@ class QORPolyBodyRayCastingObserverList;
 /// bytes for each triangle.
 class QOR_EXPORT QORPolyBodyRayCastingOper {
  public:
-  /// The scene's trees are those of bodies. Many rays are cast on `nbThreads` threads at most; below 2 the
-  /// caller works alone.
+  /// The scene's trees are those of bodies, made by `QORPolyBodyBVHTreeBuilder`. Many rays are cast on
+  /// `nbThreads` threads at most; below 2 the caller works alone.
   explicit QORPolyBodyRayCastingOper(QORBVHTreeSet& scene, int nbThreads = -1,
                                      const QORTolerance& tolerance = QORGetDefaultTolerance());
   ~QORPolyBodyRayCastingOper();

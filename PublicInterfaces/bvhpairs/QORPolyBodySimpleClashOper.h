@@ -52,8 +52,9 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
 
   // ---- two bodies ----
 
-  /// The trees of two bodies and where they are put; null leaves a body where its tree has it.
-  /// `secondToFirst` follows from the two placements, and is always computed from them.
+  /// The trees of two bodies, made by `QORPolyBodyBVHTreeBuilder`, and where they are put; null leaves a body
+  /// where its tree has it. `secondToFirst` follows from the two placements, and is always computed from
+  /// them.
   void SetTrees(QORBVHTree* first, QORBVHTree* second, const QORMathTransformation* placeFirst = nullptr,
                 const QORMathTransformation* placeSecond = nullptr,
                 const QORMathTransformation* secondToFirst = nullptr);

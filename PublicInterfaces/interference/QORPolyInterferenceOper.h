@@ -33,9 +33,10 @@ class QORPolyInterferenceRecorder;
 ///     oper.SetFirstOperand(&scene);
 ///     if (SUCCEEDED(oper.Run())) use(*oper.GetClashes());
 ///
-/// The objects are trees over the faces of bodies. Records come in the order in which their objects were
-/// added to the scenes, on any number of threads, and all their geometry is in the world. Operands, filters
-/// and the cache visitor are not owned. All switches are off unless their comment says otherwise.
+/// The objects are trees over the faces of bodies, made by `QORPolyBodyBVHTreeBuilder`. Records come in the
+/// order in which their objects were added to the scenes, on any number of threads, and all their geometry is
+/// in the world. Operands, filters and the cache visitor are not owned. All switches are off unless their
+/// comment says otherwise.
 class QOR_EXPORT QORPolyInterferenceOper : public QORPolyInterferenceObservable {
  public:
   /// How long the placed copies of triangles are kept. It never changes a result.
