@@ -41,9 +41,6 @@ HRESULT GetCellPoints(const QORPolyOverlayPoint* point, QORPolyCellPoint cellPoi
 /// when it is a solid and they are asked for, here or by the options.
 zul::SharedPtr<QORPolyBody> NewResultBody(const QORPolyBodyOverlay& overlay, const QORSetOfInt& operands,
                                           const bool dimensions[4], bool native, bool keepVolumes);
-/// Lets the shape of a body without volumes tell whether it is a solid: sheets may have become one, and
-/// solids may have gone in as their faces alone.
-void LetShapeTellSolid(QORPolyBody& body);
 /// Returns an empty mesh with room for so many elements. Freeze it when it is full, unless it is to stay
 /// editable.
 zul::SharedPtr<QORPolyMeshImpl> NewResultEditableMesh(int nbVertices, int nbTriangles, bool withNormals,
