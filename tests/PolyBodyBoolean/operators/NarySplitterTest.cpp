@@ -120,7 +120,6 @@ TEST_P(NarySplitter, AToolMayStandOnTheWallBetweenShells) {
   }
 }
 
-/// A turned sheet lies in a face only up to rounding.
 /// The common wall of two blocks has other triangles on each side. Turned, they cross all over by rounding.
 TEST_P(NarySplitter, FineBlocksThatShareAWall) {
   constexpr int Size = 16, Coarser = 15;
@@ -138,6 +137,7 @@ TEST_P(NarySplitter, FineBlocksThatShareAWall) {
   EXPECT_NEAR(std::accumulate(pieces.begin(), pieces.end(), 0.0), 2 * Size * Size * Size, 1e-6);
 }
 
+/// A turned sheet lies in a face only up to rounding.
 TEST_P(NarySplitter, SheetsInTheFacesOfATurnedSolidTakeNothingFromIt) {
   Random random(7);
   for (int i = 0; i < Cases(8); ++i) {
