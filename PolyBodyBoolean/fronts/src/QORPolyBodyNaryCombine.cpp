@@ -46,6 +46,7 @@ class CombineRun {
     if (_debug && _overlay) _debug->EndOverlay(*_overlay, _code);
   }
   QORPolyBodyOverlay& GetOverlay() const { return *_overlay; }
+  /// Returns that of coordinates as large as those of the operands.
   double GetRounding() const { return _overlay ? GetBoxScale(*_overlay) : 0; }
 
   /// Without a processor the operands are taken one at a time. `givesUpEarly` is for callers who have another
@@ -152,10 +153,12 @@ class QORPolyBodyNaryCombineImpl {
 
   /// Without a tolerance, these are the attempts of a boolean. Slanted faces that lie in one plane do so only
   /// up to rounding, and cut on exact points they leave slivers that cross each other. The passes that follow
-  /// then need not come to an end, but exact points do.
+  /// then need not come to an end, but exact points do. Where enclosed spaces count as material, the passes
+  /// go first: exact points can leave slits between such faces, through which these spaces are open.
   HRESULT CombineAllAtOnce(BodyPtr& body) {
-    const std::vector<Way> ways = options->DoTolerant()
-                                      ? std::vector{Way::InPasses}
+    const std::vector<Way> ways = options->DoTolerant() ? std::vector{Way::InPasses}
+                                  : options->DoAllSpacePartitionAsVolume()
+                                      ? std::vector{Way::WithinRounding, Way::Exactly}
                                       : std::vector{Way::ExactlyIfSound, Way::WithinRounding, Way::Exactly};
     HRESULT code = E_FAIL;
     zul::SharedPtr<QORProgressCallback> rest = progress;
@@ -175,10 +178,9 @@ class QORPolyBodyNaryCombineImpl {
     Options used = *options;
     if (way == Way::WithinRounding) {
       used.SetDoTolerant(true);
-      used.SetOverlayingTolerance(_rounding);
+      used.SetOverlayingTolerance(CombineRun(*options, operands, nullptr).GetRounding());
     }
     CombineRun run(used, operands, _debug.get());
-    _rounding = run.GetRounding();
     return Poly::RunStoppably(whole, [&](QORProgressCallback* relay) {
       const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
       const bool isExact = way == Way::ExactlyIfSound || way == Way::Exactly;
@@ -265,7 +267,6 @@ class QORPolyBodyNaryCombineImpl {
   }
 
   std::unique_ptr<QORPolyOverlayDebug> _debug;  ///< during a run that somebody watches
-  double _rounding = 0;                         ///< of coordinates as large as those of the operands
 };
 
 QORPolyBodyNaryCombine::QORPolyBodyNaryCombine()
