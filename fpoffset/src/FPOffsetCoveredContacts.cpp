@@ -59,7 +59,8 @@ struct Square {
 ///
 /// Most crossings lie deep inside, and are judged many at once: a square is covered if it stays so even where
 /// a way crosses all segments there that take something away. Other squares are cut into quarters, until few
-/// segments are left in each.
+/// segments are left in each. Long segments side by side, as on a needle, lie together in very many squares.
+/// Once the squares have cost as much as a comparison of all segments with each other, that is made instead.
 class CoveredContacts::Plane {
  public:
   Plane(const CoveredContacts& owner, int triangle)
@@ -89,7 +90,11 @@ class CoveredContacts::Plane {
     // A little larger, so that the squares do not end where regular bodies have their sides.
     const Square all{low - Place{0.0173, 0.0119} * size, 1.0371 * size};
     const CoveredContacts::Start& start = _owner._starts[_triangle];
-    Judge(all, {See(start.place), start.pair}, {0, std::ssize(_listed)}, 0);
+    const Known known{See(start.place), start.pair};
+    const Range whole{0, std::ssize(_segments)};
+    _looksLeft = whole.end * whole.end;
+    Judge(all, known, whole, 0);
+    if (_looksLeft < 0) JudgeOneByOne(all, known, whole, whole);
     for (const Segment& segment : _segments)
       if (segment.isCovered) visit(segment.contact);
   }
@@ -125,8 +130,9 @@ class CoveredContacts::Plane {
     constexpr int Few = 8, Deepest = 12;
     const auto isOpen = [this](int i) { return _segments[i].isCovered; };
     const auto first = _listed.begin() + range.first, end = _listed.begin() + range.end;
-    if (std::none_of(first, end, isOpen) || StaysCovered(known, range)) return;
+    if (_looksLeft < 0 || std::none_of(first, end, isOpen) || StaysCovered(known, range)) return;
     if (range.end - range.first <= Few || depth == Deepest) return JudgeOneByOne(square, known, range, range);
+    _looksLeft -= range.end - range.first;
     for (const Square& quarter : square.GetQuarters()) {
       // Without branches, which would often be guessed wrong.
       _listed.resize(2 * range.end - range.first);
@@ -194,6 +200,7 @@ class CoveredContacts::Plane {
     for (std::ptrdiff_t i = range.first; i < range.end; ++i) {
       Segment& segment = _segments[_listed[i]];
       if (!segment.isCovered) continue;
+      _looksLeft -= around.end - around.first;
       const Place along = segment.b - segment.a;
       double low = 0, high = 1;
       for (const auto axis : {&Place::x, &Place::y}) {
@@ -399,7 +406,8 @@ class CoveredContacts::Plane {
   const double _noise;
   int _u, _v;  ///< the axes across which the triangle is seen
   std::vector<Segment> _segments;
-  std::vector<int> _listed;  ///< those near a square, behind those near the squares around it
+  std::ptrdiff_t _looksLeft = 0;  ///< how many segments may still be looked at in squares
+  std::vector<int> _listed;       ///< those near a square, behind those near the squares around it
   std::vector<Place> _part, _rest;
   std::vector<WindingPair> _around;  ///< the pairs beside a segment
   /// On the way back to the start of a segment, and on to its end.

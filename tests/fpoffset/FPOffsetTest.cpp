@@ -367,6 +367,28 @@ TEST(FPOffset, HolesOfRingsClose) {
   }
 }
 
+/// All walls of such a bore reach across it and cross each other from end to end.
+TEST(FPOffset, BoresAsThinAsHairsClose) {
+  constexpr int Count = 32;
+  constexpr double Length = 20;
+  const std::vector<QORMathPoint2D> circle = RegularPolygon(Count, 1);
+  Soup pipe;  // four points at each angle: outside and inside, below and above
+  for (const auto& [x, y] : circle)
+    for (const auto& [radius, z] : {std::pair{1.0, 0.0}, {0.005, 0.0}, {0.005, Length}, {1.0, Length}})
+      pipe.points.emplace_back(radius * x, radius * y, z);
+  for (int i = 0; i < Count; ++i)
+    for (int k = 0; k < 4; ++k) {
+      const int a = 4 * i, b = 4 * ((i + 1) % Count), next = (k + 1) % 4;
+      pipe.triangles.insert(pipe.triangles.end(), {{a + k, a + next, b + k}, {b + k, a + next, b + next}});
+    }
+  Random random(9);
+  const Soup result = Offset(Moved(pipe, RandomMotion(random)), 0.05, false);
+  const double expected = Volume(Offset(Prism(circle, 0, Length), 0.05, false));
+  EXPECT_NEAR(Volume(result), expected, 1e-3 * expected);
+  EXPECT_EQ(NbShells(result), 1);
+  EXPECT_EQ(result.points.size(), result.triangles.size() / 2 + 2);  // no handle is left
+}
+
 /// Offsets with very many crossings leave these triangles out. Rays tell whether that is right.
 TEST(FPOffset, TrianglesOutsideTheOpenSpaceAreCovered) {
   using namespace Poly::FPOffset;
