@@ -5,12 +5,15 @@
 #include "PolyExceptionHR.h"
 #include "PolyMeshShells.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathBox.h"
 #include "QORMathTransformation.h"
+#include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyComputeTriangleArea.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORPolyMeshCopier.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace Poly::FPOffset {
 
@@ -55,6 +58,31 @@ MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const MeshShells& shells, bool i
   return result;
 }
 
+/// Unites solids that touch or overlap. Faces that lie on each other do so only up to rounding, and the
+/// offset would widen the cracks that an exact union leaves between them. Null if it fails.
+MeshPtr UniteWithoutCracks(const QORPolyMeshImpl& solids) {
+  constexpr double RoundingOfFiles = 1e-5;  // of the size; many give six digits
+  QORMathBox box;
+  for (int vertex = 1; vertex <= solids.GetNbVertices(); ++vertex) {
+    QORMathPoint position;
+    ThrowIfFailed(solids.GetVertexPosition(vertex, position));
+    box.AddInside(position);
+  }
+  QORPolyBodyBooleanOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(RoundingOfFiles * box.GetDiagonal().Norm());
+  const auto body = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(solids);
+  QORPolyBody* united = nullptr;
+  if (!body || FAILED(QORPolyBodyBoolean(&options).Run(*body, nullptr, *QORPolyBody::New(), nullptr,
+                                                       QORPolyBoolean::eBooleanUnion, united)))
+    return nullptr;
+  const auto result = zul::SharedPtr<QORPolyBody>::Attach(united);
+  const MeshPtr mesh = MakeMesh();
+  ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(*result, *mesh, nullptr));
+  return mesh;
+}
+
 }  // namespace
 
 zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVector& shift) {
@@ -66,14 +94,21 @@ zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVe
   const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;
   if (!isAnyTurned && !shells.MayMeet()) return nullptr;
 
-  const MeshPtr solids = TakeShells(*mesh, shells, true, isTurned), united = MakeMesh();
+  const MeshPtr solids = TakeShells(*mesh, shells, true, isTurned);
+  MeshPtr united = MakeMesh();
   // Only the union moves them, since it knows from their digits how far a file has rounded them.
   const QORMathTransformation move(shift);
   ThrowIfFailed(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *solids, &move, *MakeMesh(),
                                             nullptr, *united, nullptr));
   // Wherever solids touch or overlap, some of their surface has gone.
   constexpr double Rounding = 1e-12;
-  if (!isAnyTurned && GetArea(*united) >= (1 - Rounding) * GetArea(*solids)) return nullptr;
+  if (GetArea(*united) < (1 - Rounding) * GetArea(*solids)) {
+    const MeshPtr moved = MakeMesh();
+    ThrowIfFailed(QORPolyMeshCopier::Copy(*solids, &move, *moved));
+    if (const MeshPtr whole = UniteWithoutCracks(*moved)) united = whole;
+  } else if (!isAnyTurned) {
+    return nullptr;
+  }
   ThrowIfFailed(QORPolyMeshCopier::Copy(*TakeShells(*mesh, shells, false, isTurned), &move, *united));
   const auto result = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*united);
   if (!result) ThrowExceptionHR(E_FAIL);

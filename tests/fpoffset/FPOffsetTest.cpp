@@ -173,6 +173,19 @@ TEST(FPOffset, SolidsThatTouchGrowAlikeWhereverTheyArePut) {
   expectAlike(Offset(putInFile(90), 0.5, false), Offset(putInFile(0), 0.5, false));
 }
 
+/// A slab fills the middle of a hollow cube and reaches through its walls. Once they are turned, its sides
+/// lie on theirs only up to rounding, and no slit may open there.
+TEST(FPOffset, SolidsThatTouchShrinkAsOne) {
+  const Soup part =
+      Together({Box({0, 0, 0}, {7, 7, 7}), Reversed(Box({1, 1, 1}, {6, 6, 6})), Box({1, 0, 2}, {6, 7, 6})});
+  const QORMathTransformation turn(0.3, QORMathLine(QORMathPoint(0, 0, 0), QORMathVector(1, 2, 3)));
+  Soup turned = Moved(part, turn), fromFile = turned;
+  for (QORMathPoint& p : fromFile.points)
+    for (const int axis : {0, 1, 2}) p[axis] = std::round(1e5 * p[axis]) / 1e5;
+  for (const Soup& soup : {part, turned, fromFile})
+    EXPECT_NEAR(Volume(Offset(soup, -0.25, false)), 6.5 * 6.5 * 6.5 - 5.5 * 5.5 * 1.5, 0.01);
+}
+
 TEST(FPOffset, FlatFacesOfManyTrianglesLeaveNoneWithoutHeight) {
   Soup tube;  // with a square bore, and every side of its triangles cut in two
   for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
