@@ -94,21 +94,19 @@ zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVe
   const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;
   if (!isAnyTurned && !shells.MayMeet()) return nullptr;
 
-  const MeshPtr solids = TakeShells(*mesh, shells, true, isTurned);
-  MeshPtr united = MakeMesh();
-  // Only the union moves them, since it knows from their digits how far a file has rounded them.
+  const MeshPtr solids = TakeShells(*mesh, shells, true, isTurned), moved = MakeMesh();
   const QORMathTransformation move(shift);
-  ThrowIfFailed(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *solids, &move, *MakeMesh(),
-                                            nullptr, *united, nullptr));
+  ThrowIfFailed(QORPolyMeshCopier::Copy(*solids, &move, *moved));
+  MeshPtr united = UniteWithoutCracks(*moved);
+  if (!united) {
+    united = MakeMesh();
+    // The exact union moves them itself, since it knows from their digits how far a file has rounded them.
+    ThrowIfFailed(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *solids, &move, *MakeMesh(),
+                                              nullptr, *united, nullptr));
+  }
   // Wherever solids touch or overlap, some of their surface has gone.
   constexpr double Rounding = 1e-12;
-  if (GetArea(*united) < (1 - Rounding) * GetArea(*solids)) {
-    const MeshPtr moved = MakeMesh();
-    ThrowIfFailed(QORPolyMeshCopier::Copy(*solids, &move, *moved));
-    if (const MeshPtr whole = UniteWithoutCracks(*moved)) united = whole;
-  } else if (!isAnyTurned) {
-    return nullptr;
-  }
+  if (!isAnyTurned && GetArea(*united) >= (1 - Rounding) * GetArea(*solids)) return nullptr;
   ThrowIfFailed(QORPolyMeshCopier::Copy(*TakeShells(*mesh, shells, false, isTurned), &move, *united));
   const auto result = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*united);
   if (!result) ThrowExceptionHR(E_FAIL);
