@@ -74,10 +74,11 @@ MeshPtr UniteWithoutCracks(const QORPolyMeshImpl& solids) {
   options.SetOverlayingTolerance(RoundingOfFiles * box.GetDiagonal().Norm());
   const auto body = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(solids);
   QORPolyBody* united = nullptr;
-  if (!body || FAILED(QORPolyBodyBoolean(&options).Run(*body, nullptr, *QORPolyBody::New(), nullptr,
-                                                       QORPolyBoolean::eBooleanUnion, united)))
-    return nullptr;
+  if (!body) return nullptr;
+  const HRESULT code = QORPolyBodyBoolean(&options).Run(*body, nullptr, *QORPolyBody::New(), nullptr,
+                                                        QORPolyBoolean::eBooleanUnion, united);
   const auto result = zul::SharedPtr<QORPolyBody>::Attach(united);
+  if (FAILED(code) || !result) return nullptr;
   const MeshPtr mesh = MakeMesh();
   ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(*result, *mesh, nullptr));
   return mesh;
