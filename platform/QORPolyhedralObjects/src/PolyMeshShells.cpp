@@ -22,6 +22,12 @@ namespace {
 constexpr double Flat = 1e-9;        ///< what is flat but for rounding has no inside
 const QORMathVector Along{0, 0, 1};  ///< the lines on which depths are counted
 
+std::array<QORMathPoint, 3> GetCorners(const QORPolyMeshImpl& mesh, int triangle) {
+  std::array<QORMathPoint, 3> p;
+  ThrowIfFailed(mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+  return p;
+}
+
 /// A side of a triangle, as its bar sees it.
 struct Side {
   int low, high;  ///< the ends of the bar
@@ -158,7 +164,7 @@ class Surroundings {
       : _mesh(mesh), _shells(shells), _shellOf(shellOf), _trianglesOf(shells.GetAll().size()) {
     for (int triangle = 1; triangle < std::ssize(shellOf); ++triangle) {
       if (shells.Get(triangle).hasGap) continue;
-      _depths.Add(GetCorners(triangle), 1);
+      _depths.Add(GetCorners(_mesh, triangle), 1);
       _triangles.push_back(triangle);
       _trianglesOf[shellOf[triangle]].push_back(triangle);
     }
@@ -182,11 +188,6 @@ class Surroundings {
   }
 
  private:
-  std::array<QORMathPoint, 3> GetCorners(int triangle) const {
-    std::array<QORMathPoint, 3> p;
-    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
-    return p;
-  }
   int GetShell(const LineDepths<int>::Crossing& crossing) const {
     return _shellOf[_triangles[crossing.triangle]];
   }
@@ -197,7 +198,7 @@ class Surroundings {
     std::vector<QORMathPoint> places;
     double passed = 0;  // the area of the triangles so far, in parts
     for (const int triangle : _trianglesOf[shell]) {
-      const auto [a, b, c] = GetCorners(triangle);
+      const auto [a, b, c] = GetCorners(_mesh, triangle);
       const double own = ((b - a) ^ (c - a)).Norm() / 2 / _shells.GetAll()[shell].area * NbPlaces;
       while (places.size() + 0.5 < passed + own)
         places.push_back(GetPlace({a, b, c}, (places.size() + 0.5 - passed) / own));
@@ -244,8 +245,7 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
   QORMathPoint origin;
   if (mesh.GetNbVertices() > 0) ThrowIfFailed(mesh.GetVertexPosition(1, origin));
   for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
-    QORMathPoint a, b, c;
-    ThrowIfFailed(mesh.GetTrianglePoints(triangle, a, b, c));
+    const auto [a, b, c] = GetCorners(mesh, triangle);
     const QORMathVector normal = (b - a) ^ (c - a);
     Shell& shell = _shells[_shellOf[triangle]];
     shell.area += normal.Norm() / 2;
@@ -332,11 +332,8 @@ bool MeshShells::HasLeak() const {
 bool MeshShells::HasOpenEndInSolid() const {
   using Corners = std::array<QORMathPoint, 3>;
   const auto forEachTriangle = [this](const auto& visit) {
-    for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
-      Corners p;
-      ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
-      visit(triangle, p);
-    }
+    for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle)
+      visit(triangle, GetCorners(_mesh, triangle));
   };
   LineDepths<int> solids;
   QORMathBox box;
@@ -401,12 +398,9 @@ std::vector<char> MeshShells::FindTurned(bool doubtsOpen) const {
 
   std::vector<QORMathBox> boxes(doubtsOpen ? _shells.size() : 0);
   QORMathBox open;
-  for (int triangle = 1; triangle < std::ssize(_shellOf) && doubtsOpen; ++triangle) {
-    std::array<QORMathPoint, 3> p;
-    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
-    for (const QORMathPoint& point : p)
+  for (int triangle = 1; triangle < std::ssize(_shellOf) && doubtsOpen; ++triangle)
+    for (const QORMathPoint& point : GetCorners(_mesh, triangle))
       (Get(triangle).hasGap ? open : boxes[_shellOf[triangle]]).AddInside(point);
-  }
   const auto isNearOpen = [&](int shell) {
     for (const int axis : {0, 1, 2})
       if (open.IsEmpty() || boxes[shell].GetLow()[axis] > open.GetHigh()[axis] ||

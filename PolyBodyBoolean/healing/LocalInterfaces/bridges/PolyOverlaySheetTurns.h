@@ -24,9 +24,9 @@ std::vector<SheetMember> FindSheets(const QORPolyBodyOverlay& overlay);
 /// Making a body manifold would part the sheets there.
 HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay, std::span<const SheetMember> sheets);
 
-/// Turns over the closed shells that are inside out, so that none of their triangles cancels one of another
-/// solid that lies on it. What the triangles bound stays on its side.
-HRESULT TurnShellsInsideOut(const QORPolyBodyOverlay& overlay);
+/// Turns over the triangles of closed shells that are inside out, so that none of their triangles cancels one
+/// of another solid that lies on it. What the triangles bound stays on its side.
+HRESULT TurnTrianglesOutwards(const QORPolyBodyOverlay& overlay);
 
 /// Where several triangles have the same corners, leaves one of them. They say no more together, even if half
 /// of them are turned over, as in files that show both sides of each triangle. Only a wall within a body,

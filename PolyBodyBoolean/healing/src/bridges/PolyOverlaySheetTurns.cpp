@@ -98,7 +98,7 @@ HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay, std::span<const SheetMembe
   return S_OK;
 }
 
-HRESULT TurnShellsInsideOut(const QORPolyBodyOverlay& overlay) {
+HRESULT TurnTrianglesOutwards(const QORPolyBodyOverlay& overlay) {
   std::vector<SheetMember> members;
   std::vector<std::array<QORMathPoint, 3>> points;
   for (const Triangle& triangle : OverlayFaceIterator(overlay)) {

@@ -130,7 +130,7 @@ HRESULT HealingRun::RunStages(int stage) {
   if (SUCCEEDED(code) && makesSolids) {
     const std::vector<SheetMember> sheets = FindSheets(*_overlay);
     code = UnifyTurns(*_overlay, sheets);
-    if (SUCCEEDED(code)) code = TurnShellsInsideOut(*_overlay);
+    if (SUCCEEDED(code)) code = TurnTrianglesOutwards(*_overlay);
     _solidVolumes = std::make_unique<SolidVolumes>(*_overlay, sheets);
   }
   if (SUCCEEDED(code)) {
