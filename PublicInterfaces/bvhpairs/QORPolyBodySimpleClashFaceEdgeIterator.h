@@ -8,14 +8,10 @@
 #include "QORPolyCellId.h"
 
 /// Walk over the pairs of cells in which two bodies meet: two faces with their curves, or an edge and a face
-/// with the points where they cross.
+/// with the points where they cross. A copy has a position of its own, but shares the curves.
 class QOR_EXPORT QORPolyBodySimpleClashFaceEdgeIterator : public QORPolyRefCounted {
  public:
   using ClashStatus = QORPolyBodySimpleClashOper::ClashStatus;
-
-  QORPolyBodySimpleClashFaceEdgeIterator() = default;
-  QORPolyBodySimpleClashFaceEdgeIterator(const QORPolyBodySimpleClashFaceEdgeIterator&) = delete;
-  QORPolyBodySimpleClashFaceEdgeIterator& operator=(const QORPolyBodySimpleClashFaceEdgeIterator&) = delete;
 
   /// Curves may be null.
   void AddCurves(QORCellId* first, QORCellId* second, std::unique_ptr<QORIPolyCurveIterator> curves,
@@ -58,10 +54,10 @@ class QOR_EXPORT QORPolyBodySimpleClashFaceEdgeIterator : public QORPolyRefCount
   struct Entry {
     zul::SharedPtr<QORCellId> first, second;
     ClashStatus status = QORPolyBodySimpleClashOper::Unknown;
-    std::unique_ptr<QORIPolyCurveIterator> curves;
+    std::shared_ptr<QORIPolyCurveIterator> curves;
     int count = 0;  ///< of the entries in the arrays
-    std::unique_ptr<QORMathPoint[]> points{};
-    std::unique_ptr<int[]> bars{}, triangles{};
+    std::shared_ptr<const QORMathPoint[]> points{};
+    std::shared_ptr<const int[]> bars{}, triangles{};
   };
   const Entry& Current() const;
   bool HasPoint(int i) const { return i >= 0 && i < Current().count; }

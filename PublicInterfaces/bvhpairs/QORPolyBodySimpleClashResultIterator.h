@@ -2,16 +2,13 @@
 
 #include "QORPolyBodySimpleClashFaceEdgeIterator.h"
 
-/// Walk over the pairs of objects that meet, each with the pairs of cells in which they do.
+/// Walk over the pairs of objects that meet, each with the pairs of cells in which they do. A copy has a
+/// position of its own, but shares the entries.
 class QOR_EXPORT QORPolyBodySimpleClashResultIterator : public QORPolyRefCounted {
  public:
   using ClashStatus = QORPolyBodySimpleClashOper::ClashStatus;
 
   enum SortType { InsertionOrder };
-
-  QORPolyBodySimpleClashResultIterator() = default;
-  QORPolyBodySimpleClashResultIterator(const QORPolyBodySimpleClashResultIterator&) = delete;
-  QORPolyBodySimpleClashResultIterator& operator=(const QORPolyBodySimpleClashResultIterator&) = delete;
 
   void Add(int firstId, int secondId, zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> cells,
            ClashStatus status) {
@@ -44,7 +41,7 @@ class QOR_EXPORT QORPolyBodySimpleClashResultIterator : public QORPolyRefCounted
   struct Entry {
     int firstId = -1, secondId = -1;
     zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> cells;
-    std::unique_ptr<QORIPolyCurveIterator> curves;
+    std::shared_ptr<QORIPolyCurveIterator> curves;
     ClashStatus status = QORPolyBodySimpleClashOper::Unknown;
   };
   const Entry& Current() const;

@@ -287,6 +287,20 @@ TEST(Clash, TellsWhatItHasTested) {
   EXPECT_TRUE(results.End());
 }
 
+TEST(Clash, CopiedResultsAreWalkedByThemselves) {
+  QORPolyBodySimpleClashResultIterator results;
+  results.Add(1, 2, std::make_unique<QORPolyCurveFromBarsIterator>(), Oper::Clash);
+  results.Add(3, 4, std::make_unique<QORPolyCurveFromBarsIterator>(), Oper::Clash);
+  QORPolyBodySimpleClashResultIterator copy = results;
+  ++copy;
+  results.Add(5, 6, std::unique_ptr<QORIPolyCurveIterator>(), Oper::Clash);
+  EXPECT_EQ(results.GetFirstID(), 1);
+  EXPECT_EQ(copy.GetFirstID(), 3);
+  results = {};
+  EXPECT_TRUE(copy.GetCurveIterator()->End()) << "the copy holds its curves";
+  EXPECT_TRUE((++copy).End());
+}
+
 /// Takes every step as it comes, but may leave out one face of the second body or stop after some leaves.
 class SteeredOper final : public Oper {
  public:
