@@ -11,7 +11,7 @@ QORPolyBaseSpatialPartitionOper::QORPolyBaseSpatialPartitionOper(int nbX, int nb
 QORPolyBaseSpatialPartitionOper::QORPolyBaseSpatialPartitionOper(const QORMathBox& box, double width) {
   width = std::max(width, box.GetDiagonal().Norm() / MostCells);
   for (int axis = 0; axis < 3; ++axis) {
-    const double count = box.GetDiagonal()[axis] / width;
+    const double count = width > 0 ? box.GetDiagonal()[axis] / width : 1;  // 0: squares of lengths vanish
     _counts[axis] = count > 1 ? static_cast<int>(std::min<double>(count, MostCells)) : 1;
   }
   SetBox(box);
