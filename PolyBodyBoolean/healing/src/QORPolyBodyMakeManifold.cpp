@@ -6,7 +6,6 @@
 #include "PolyOverlayVolumeFiliation.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
-#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayMakeManifold.h"
 #include "QORPolyOverlayOperatorBodyBuilder.h"
@@ -54,7 +53,5 @@ HRESULT QORPolyBodyMakeManifold::Run(const QORPolyBody& body, QORPolyBody*& resu
   if (FAILED(code)) return code;
   for (QORPolyOverlayFace* face : PolyOverlay::CollectFaceCells(*overlay)) face->MarkTouched();
   code = QORPolyOverlayMakeManifold(*overlay).Run();
-  if (SUCCEEDED(code)) code = SkinBuilder().Run(*overlay, frame, nullptr, result);
-  if (SUCCEEDED(code) && result) Poly::LetShapeTellSolid(*result);
-  return code;
+  return SUCCEEDED(code) ? SkinBuilder().Run(*overlay, frame, nullptr, result) : code;
 }

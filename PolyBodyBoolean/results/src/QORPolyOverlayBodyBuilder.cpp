@@ -19,11 +19,13 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayUselessContacts.h"
 #include "PolyOverlayVertexAndEdgeBuilder.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodySmallCellRemoval.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyOverlayDebug.h"
@@ -257,7 +259,14 @@ void QORPolyOverlayBodyBuilder::UpdateDimensions() {
   };
   std::optional<bool>* const dimensions = attributes->dimensions;
 
-  const bool mayHaveSkins = _volumes || !dimensions[3].value_or(false);
+  // Sheets may have become a solid. Only a closed skin, which is declared to be none, stays what it was.
+  const auto isClosedSkin = [](const QORPolyOverlayOperand* operand) {
+    return operand->body && QORPolyIsSkinBody(*operand->body) == S_OK &&
+           QORPolyBodyIsClosed::IsBodyClosed(*operand->body) == S_OK;
+  };
+  if (!_volumes && dimensions[3] == false && !any(_assembly.overlay.GetOperands(), isClosedSkin))
+    Poly::LetShapeTellSolid(*_assembly.body);
+  const bool mayHaveSkins = _volumes || dimensions[3] == false;
   if (body.GetNbVolumes() > 0) dimensions[3] = true;
   if (mayHaveSkins &&
       any(body.GetFaces(), [](const QORPolyFace* face) { return face->GetVolumeUses().empty(); }))

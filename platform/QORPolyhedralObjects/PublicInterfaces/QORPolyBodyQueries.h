@@ -30,7 +30,7 @@ QOR_EXPORT int GetNbFacets(const QORPolyBody& body);
 QOR_EXPORT bool WithTriMeshOnly(const QORPolyBody& body);
 /// Declares the body solid.
 QOR_EXPORT HRESULT SetSolidType(QORPolyBody& body);
-/// Takes back that the body is no solid, so that its shape tells: sheets may have become one.
+/// Takes back that the body is a skin and no solid, so that its shape tells.
 QOR_EXPORT void LetShapeTellSolid(QORPolyBody& body);
 
 }  // namespace Poly

@@ -70,5 +70,6 @@ HRESULT Poly::SetSolidType(QORPolyBody& body) {
 }
 void Poly::LetShapeTellSolid(QORPolyBody& body) {
   QORPolyBodyNativeAttributes* const attributes = body.GetAttributes();
-  if (attributes && attributes->dimensions[3] == false) attributes->dimensions[3].reset();
+  if (attributes && attributes->dimensions[3] == false)
+    attributes->dimensions[2] = attributes->dimensions[3] = std::nullopt;
 }

@@ -3,6 +3,8 @@
 #include "BooleanJudge.h"
 #include "Origins.h"
 #include "QORPolyBodyClipping.h"
+#include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodySelfIntersector.h"
 #include "QORSoftwareConfiguration.h"
 
@@ -164,6 +166,10 @@ TEST(Clipping, SheetsPlacementsAndRefusals) {
   const BodyPtr small = MakeBox(Cube(0.5, 0.5, 0.5, 1));
   for (const bool oneMesh : {false, true}) EXPECT_NEAR(Area(ToSoup(*Clip(sheet, cube, oneMesh))), 4, 1e-12);
   EXPECT_NEAR(Area(ToSoup(*Clip(MakeSheet(Square(9, 2)), cube, false))), 4, 1e-12);
+
+  const BodyPtr skin = MakeBody(Cube(0, 0, 0, 1));
+  skin->GetAttributes()->dimensions[3] = false;
+  EXPECT_EQ(QORPolyIsSkinBody(*Clip(skin, cube, false)), S_OK);
 
   QORPolyBodyClipping clipping;
   const QORMathTransformation far(QORMathVector(100, 0, 0)), farther(QORMathVector(101, 0, 0));

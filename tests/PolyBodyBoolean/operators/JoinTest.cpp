@@ -15,6 +15,7 @@
 #include "PolyOverlayIterators.h"
 #include "PolyThreadLimit.h"
 #include "QORBVHTree.h"
+#include "QORPolyBodyClipping.h"
 #include "QORPolyBodyNaryJoin.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyQueries.h"
@@ -85,6 +86,18 @@ TEST(Join, SidesOfABoxGetOneEdgeForEachSeam) {
             << "run " << run << ", level " << level;
       }
     }
+}
+
+TEST(Join, ABoxOfSheetsClipsAsASolid) {
+  test::Random random(10);
+  const test::Soup box = test::Box({0, 0, 0}, {2, 2, 2});
+  const BodyPtr other = test::MakeBody(test::Box({1, 1, 1}, {3, 3, 3}));
+  for (const int level : Levels) {
+    const BodyPtr body = Join(test::LoosePatches(box, test::SidesOfBox(box), 0, 0, random), level);
+    QORPolyBodyClipping clipping;
+    ASSERT_EQ(clipping.Clip({other.get(), nullptr, 0}, {body.get(), nullptr, 1}), S_OK) << level;
+    EXPECT_NEAR(test::Volume(test::ToSoup(*clipping.GetResult())), 1, 1e-9) << level;
+  }
 }
 
 TEST(Join, RaggedPatchesOfCurvedSolidsClose) {

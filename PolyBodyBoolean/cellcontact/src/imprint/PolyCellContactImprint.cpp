@@ -2,7 +2,6 @@
 #include "QORIPolyCellContactJsonReplay.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
-#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayNaryOperatorBodyBuilder.h"
 
@@ -41,10 +40,7 @@ HRESULT QORPolyBodyCellContactOperator::Impl::ComputeImprint(zul::SharedPtr<QORP
     QORPolyBody* made = nullptr;
     code = ImprintBodyBuilder(_debug.get(), imprinter.GetBorders()).Run(*_overlay, _frame, observer, made);
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
-    if (SUCCEEDED(code) && body) {
-      Poly::LetShapeTellSolid(*body);
-      result = body;
-    }
+    if (SUCCEEDED(code) && body) result = body;
   }
   if (_recorder && SUCCEEDED(code) && result) _recorder->RecordImprint(result.get());
   return code;

@@ -23,7 +23,6 @@
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperatorBodyBuilder.h"
 
@@ -204,7 +203,6 @@ HRESULT HealingRun::Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observe
       body->GetAttributes()->dimensions[Skin] = false;
       body->GetAttributes()->dimensions[Solid] = true;
     }
-    if (body) Poly::LetShapeTellSolid(*body);
   }
   result = zul::SharedPtr<QORPolyBody>(*_result).Detach();
   return S_OK;

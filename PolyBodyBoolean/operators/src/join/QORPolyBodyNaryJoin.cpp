@@ -30,7 +30,6 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyBodyOverlayDebug.h"
-#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayBarStitcher.h"
 #include "QORPolyOverlayBodyBuilder.h"
 #include "QORPolyOverlayDebug.h"
@@ -167,10 +166,7 @@ HRESULT QORPolyBodyNaryJoinImpl::Run() {
   if (observer) observer->Begins(operands);
   resultCode = _options->IsJoinChangeActive(JoinLevel::JoinRunAllAtOnce) ? RunAllAtOnce() : RunPairwise();
   if (FAILED(resultCode)) result.Reset();
-  if (result) {
-    resultCode = S_OK;
-    Poly::LetShapeTellSolid(*result);
-  }
+  if (result) resultCode = S_OK;
   if (observer) observer->Ends(resultCode);
   return resultCode;
 }
