@@ -11,6 +11,7 @@
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyNaryCombine.h"
+#include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNarySplitter.h"
 #include "QORPolyBodySplitter.h"
 #include "QORSoftwareConfiguration.h"
@@ -27,6 +28,11 @@ TEST(StoppedRuns, LeaveOperandsAloneAndNoResult) {
   };
   const test::Body box = makeBody(0), other = makeBody(1);
   const auto before = test::Describe(*box), otherBefore = test::Describe(*other);
+  struct : QORPolyBodyNaryObserver {
+    void Begins(Operands) override { ++nbOpen; }
+    void Ends(HRESULT) override { --nbOpen; }
+    int nbOpen = 0;
+  } observer;
   QORPolyBody* result = nullptr;
   const struct {
     const char* name;
@@ -35,7 +41,7 @@ TEST(StoppedRuns, LeaveOperandsAloneAndNoResult) {
       {"boolean",
        [&] {
          return QORPolyBodyBoolean().Run(*box, nullptr, *other, nullptr, QORPolyBoolean::eBooleanUnion,
-                                         result);
+                                         result, &observer);
        }},
       {"splitter",
        [&] {
@@ -58,6 +64,7 @@ TEST(StoppedRuns, LeaveOperandsAloneAndNoResult) {
          options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
          QORPolyBodyNaryCombine combine;
          combine.SetOptions(options);
+         combine.SetObserver(&observer);
          combine.AddPolyBody(*box, nullptr);
          combine.AddPolyBody(*other, nullptr);
          const HRESULT code = combine.Run();
@@ -83,6 +90,7 @@ TEST(StoppedRuns, LeaveOperandsAloneAndNoResult) {
         isStopped = true;
       }
       ASSERT_EQ(result == nullptr, isStopped) << name << ", stop " << nbStops;
+      ASSERT_EQ(observer.nbOpen, 0) << name << ", stop " << nbStops;
       test::Body::Attach(std::exchange(result, nullptr));
     }
     EXPECT_GT(nbStops, 1) << name;

@@ -38,8 +38,9 @@ using Passes = QORPolyBodyOverlayIterativeBuilder;
 /// One overlay, from the operands to a body. Each step returns the first failure so far.
 class CombineRun {
  public:
-  CombineRun(const Options& options, Operands operands, QORPolyOverlayDebug* debug) : _debug(debug) {
-    _code = ComputeOverlayRange(std::make_shared<Options>(options), operands, _overlay, _frame, debug);
+  CombineRun(std::shared_ptr<Options> options, Operands operands, QORPolyOverlayDebug* debug)
+      : _debug(debug) {
+    _code = ComputeOverlayRange(std::move(options), operands, _overlay, _frame, debug);
     if (SUCCEEDED(_code)) InitializeMultiplicities(*_overlay, /*volumesOnly=*/true);
   }
   ~CombineRun() {
@@ -175,12 +176,10 @@ class QORPolyBodyNaryCombineImpl {
   }
 
   HRESULT RunAllAtOnce(Way way, QORProgressCallback* whole, BodyPtr& body) {
-    Options used = *options;
-    if (way == Way::WithinRounding) {
-      used.SetDoTolerant(true);
-      used.SetOverlayingTolerance(CombineRun(*options, operands, nullptr).GetRounding());
-    }
+    const auto used = std::make_shared<Options>(*options);
+    used->SetDoTolerant(way == Way::InPasses || way == Way::WithinRounding);
     CombineRun run(used, operands, _debug.get());
+    if (way == Way::WithinRounding) used->SetOverlayingTolerance(run.GetRounding());
     return Poly::RunStoppably(whole, [&](QORProgressCallback* relay) {
       const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
       const bool isExact = way == Way::ExactlyIfSound || way == Way::Exactly;
@@ -193,9 +192,9 @@ class QORPolyBodyNaryCombineImpl {
       if (SUCCEEDED(code))
         code = ReconcilePatchOrientation(run.GetOverlay(), isInContact, {}, nullptr, /*flipByMajority=*/false,
                                          nullptr, _debug.get());
-      if (SUCCEEDED(code)) code = run.ComputeWindingNumbers(used.DoAllSpacePartitionAsVolume());
+      if (SUCCEEDED(code)) code = run.ComputeWindingNumbers(used->DoAllSpacePartitionAsVolume());
       if (FAILED(code)) return code;
-      NaryBuilder builder(_debug.get(), used.DoKeepExternalSurfaces());
+      NaryBuilder builder(_debug.get(), used->DoKeepExternalSurfaces());
       builder.SetRefuseRoundedCrossings(way == Way::ExactlyIfSound);
       return run.Build(std::move(builder), observer, body);
     });
@@ -242,7 +241,7 @@ class QORPolyBodyNaryCombineImpl {
       stepOptions.SetKeepExternalSurfaces(true);
       stepOptions.SetKeepFull(2, 3, true);
     }
-    CombineRun run(stepOptions, pair, _debug.get());
+    CombineRun run(std::make_shared<Options>(stepOptions), pair, _debug.get());
     if (SUCCEEDED(run.Cut(nullptr, &stepProgress)) && isLast) {
       Poly::HWO::ReconcileOrientation(run.GetOverlay(), {}, nullptr, _debug.get());
       run.ComputeWindingNumbersOrRepair(options->DoAllSpacePartitionAsVolume());

@@ -1,7 +1,6 @@
 #include "QORPolyOverlayBodyBuilder.h"
 
 #include <algorithm>
-#include <exception>
 
 #include "JoinedMesh.h"
 #include "PolyLargeArray.h"
@@ -81,7 +80,10 @@ QORPolyOverlayBodyBuilder::QORPolyOverlayBodyBuilder(const QORPolyBodyOverlay& o
 }
 
 QORPolyOverlayBodyBuilder::~QORPolyOverlayBodyBuilder() {
-  if (std::uncaught_exceptions() == 0) AbandonBody(E_FAIL);
+  try {
+    AbandonBody(E_FAIL);
+  } catch (...) {  // An observer that throws, or a lack of memory, does not end the program.
+  }
 }
 
 HRESULT QORPolyOverlayBodyBuilder::BeginBody(const QORSetOfInt& keptOperands, const bool dimensions[4],

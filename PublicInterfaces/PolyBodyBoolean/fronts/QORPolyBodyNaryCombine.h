@@ -67,7 +67,8 @@ class QOR_EXPORT QORPolyBodyNaryCombine {
   /// Keeps external surfaces or not, in the operator's options; without any, in the default ones.
   void SetSurfacicMode(bool on);
   /// Not owned; may be null. It hears the origins of the result's cells during `Run`, and `Result` again each
-  /// time that the result is handed out.
+  /// time that the result is handed out. Where a run has to try again or fails, it may hear `Begins` and
+  /// `Ends` more than once, and forgets at `Begins` what it has heard before.
   void SetObserver(QORPolyBodyNaryObserver* observer);
   /// The callback is counted and may be null. When it refuses, the run ends with E_ABORT.
   void SetProgressCallback(QORProgressCallback* progress);
