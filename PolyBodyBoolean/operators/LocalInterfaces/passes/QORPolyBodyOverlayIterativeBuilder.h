@@ -61,7 +61,8 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// lie on others of their own operand.
   PolyOverlay::KeySet<PolyOverlay::Triangle> doubtfulTriangles;
   /// Solids of one operand that nearly lie on each other cross along lines that mean nothing, and exact
-  /// searches would cut them there for ever. So a tolerant run first ties each operand to itself.
+  /// searches would cut them there for ever. So a tolerant run first ties each operand to itself. Doubtful
+  /// triangles alone do not ask for it: those beside spared walls lie on no others.
   bool doTieOperands = false;
   /// Is asked after the first pass. If it answers false, the run fails. May be empty.
   std::function<bool()> acceptsFirstPass;
