@@ -169,6 +169,22 @@ TEST(LostParts, ClosedSurfacesBoundTheSolidHoweverTheirTrianglesTurn) {
   EXPECT_NEAR(Volume(Heal(Together({block, Box({3, 3, 3}, {7, 7, 7})}), options, S_OK)), 936, 1e-9);
 }
 
+/// The bars cross the walls of the blocks, so none of their surface is around a cavity. Five of the twelve
+/// triangles are turned over of the one that shows nowhere, and of the other most that lies inside.
+TEST(LostParts, TurnedTrianglesOfCrossingSolidsHideNoCavity) {
+  const std::vector<Soup> blocks{Box({0, 0, 0}, {10, 10, 10}), Box({8, 0, 0}, {18, 10, 10})};
+  Soup within = Box({5, 3, 3}, {13, 7, 7}), post = Box({3, 3, 5}, {5, 5, 20});
+  for (int i = 0; i < 5; ++i) std::swap(within.triangles[i][0], within.triangles[i][1]);
+  int nbTurned = 0;
+  for (auto& [a, b, c] : post.triangles) {
+    const double heights = post.points[a].z + post.points[b].z + post.points[c].z;
+    if (heights == 5 + 5 + 20 && nbTurned++ < 3) std::swap(a, b);
+  }
+  const Options options = MakeOptions(Options::ContactExactConformity, 0);
+  EXPECT_NEAR(Volume(Heal(Together({blocks[0], blocks[1], within}), options, S_OK)), 1800, 1e-9);
+  EXPECT_NEAR(Volume(Heal(Together({blocks[0], post}), options, S_OK)), 1040, 1e-9);
+}
+
 /// The missing walls of a notch and a bore lie in one plane and have an edge in common. The other walls there
 /// look like one face of which half is turned over.
 TEST(LostParts, AFilledBoreIsTold) {

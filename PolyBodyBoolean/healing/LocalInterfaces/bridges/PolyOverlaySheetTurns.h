@@ -13,8 +13,9 @@ namespace PolyOverlay {
 /// one.
 struct SheetMember {
   Triangle triangle;
-  int sheet;      ///< from 0
-  bool isTurned;  ///< otherwise than most of the sheet
+  int sheet;                ///< from 0
+  bool isTurned;            ///< otherwise than most of the sheet
+  bool isInClosed = false;  ///< the sheet has no border
 };
 
 /// Gives all triangles of the overlay, sheet by sheet.

@@ -32,7 +32,8 @@ class SolidVolumes {
 
   struct Origin {
     int sheet = -1;
-    bool wasTurned = false;  ///< otherwise than most of the sheet
+    bool wasTurned = false;   ///< otherwise than most of the sheet
+    bool isInClosed = false;  ///< the sheet has no border
   };
 
   std::map<unsigned, std::vector<Origin>> _origins;  ///< by face and by triangle as it came

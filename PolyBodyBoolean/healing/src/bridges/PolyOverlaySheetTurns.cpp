@@ -74,15 +74,17 @@ std::vector<SheetMember> FindSheets(const QORPolyBodyOverlay& overlay) {
       }
     const auto nbTurned = std::ranges::count(sheet, true, &Neighbour::isTurned);
     const bool turnsFewer = 2 * nbTurned <= std::ssize(sheet);
+    const bool isClosed = std::ranges::all_of(
+        sheet, [&](const Neighbour& own) { return neighbours[own.triangle].size() == 3; });
     for (const Neighbour& own : sheet)
-      members.push_back({triangles[own.triangle], nbSheets, own.isTurned == turnsFewer});
+      members.push_back({triangles[own.triangle], nbSheets, own.isTurned == turnsFewer, isClosed});
     ++nbSheets;
   }
   return members;
 }
 
 HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay, std::span<const SheetMember> sheets) {
-  for (const auto& [triangle, sheet, isTurned] : sheets) {
+  for (const auto& [triangle, sheet, isTurned, isInClosed] : sheets) {
     if (!isTurned) continue;
     QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
     QORPolyMeshImpl* const mesh = face->RebuildEditableMesh();

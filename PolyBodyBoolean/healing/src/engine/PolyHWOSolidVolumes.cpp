@@ -76,7 +76,7 @@ class SolidVolumes::Walls {
         wall.rising += area * GetTurn(face, triangle) * (back < front ? 1 : -1);
         if (const Origin* const origin = FindOrigin(face, triangle); origin && _turns[origin->sheet] == 0)
           wall.undecided += area;
-        if (WasTurned(face, triangle)) wall.turned += area;
+        if (MayBeTurnedWrongly(face, triangle)) wall.turned += area;
         if (!HasVolumeInFiliation(face, triangle) && CountTurns(face, triangle) == 0) wall.cancelled += area;
       }
     });
@@ -175,9 +175,11 @@ class SolidVolumes::Walls {
                ? nullptr
                : &origins->second[number];
   }
-  bool WasTurned(const QORPolyOverlayFace* face, int triangle) const {
+  /// Returns true if the triangle was turned over to agree with its sheet, and that may have been wrong. Only
+  /// a closed sheet proves that its triangles belong together.
+  bool MayBeTurnedWrongly(const QORPolyOverlayFace* face, int triangle) const {
     const Origin* const origin = FindOrigin(face, triangle);
-    return origin && origin->wasTurned;
+    return origin && origin->wasTurned && !origin->isInClosed;
   }
 
   /// How many triangles came in here, less those that turned the other way. Those of faces that were inside
@@ -216,7 +218,9 @@ class SolidVolumes::Walls {
   void FindTurns(const QORPolyBodyOverlay& overlay) {
     struct Areas {
       double all = 0, outwards = 0, turned = 0;
-      unsigned volume = 0;  // one that it bounds
+      unsigned volume = 0;          // one that it bounds
+      std::set<unsigned> sides[2];  // the volumes behind and in front of a sheet
+      bool CrossesOthers() const { return sides[0].size() > 1 && sides[1].size() > 1; }
     };
     std::vector<Areas> sheets(_owner._nbSheets);
     const std::vector<unsigned> bodies = FindBodies(overlay);
@@ -228,6 +232,9 @@ class SolidVolumes::Walls {
       const double area = GetTriangleArea(face, triangle);
       const unsigned volume = back == OuterVolume ? front : back;
       sheet.volume = volume;
+      const bool isReversed = CountTurns(face, triangle) < 0;
+      sheet.sides[isReversed].insert(back);
+      sheet.sides[!isReversed].insert(front);
       Areas& whole = wholes[bodies[volume]];
       // Where sheets lie on each other, one of them may well turn the other way.
       const bool isTurned = origin->wasTurned && LiesAlone(face, triangle);
@@ -249,7 +256,9 @@ class SolidVolumes::Walls {
       const Areas& whole = wholes[bodies[sheet.volume]];
       const bool isWithin = IsRounding(std::abs(sheet.outwards), sheet.all);
       const double outward = isWithin ? whole.outwards : sheet.outwards;
-      const bool isUndecided = isWithin && (turnsBothWays(sheet) || turnsBothWays(whole));
+      // It may be a cavity then, unless it crosses other sheets.
+      const bool isUndecided =
+          isWithin && !sheet.CrossesOthers() && (turnsBothWays(sheet) || turnsBothWays(whole));
       _turns.push_back(isUndecided ? 0 : outward < 0 ? -1 : 1);
     }
     for (const auto& [face, origins] : _owner._origins)
@@ -340,12 +349,12 @@ class SolidVolumes::Walls {
 };
 
 SolidVolumes::SolidVolumes(const QORPolyBodyOverlay& overlay, std::span<const SheetMember> sheets) {
-  for (const auto& [triangle, sheet, isTurned] : sheets) {
+  for (const auto& [triangle, sheet, isTurned, isInClosed] : sheets) {
     const QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
     const int number = face->GetOriginTriangle(triangle.triangle);
     std::vector<Origin>& origins = _origins[face->id];
     if (number >= std::ssize(origins)) origins.resize(number + 1);
-    origins[number] = {sheet, isTurned};
+    origins[number] = {sheet, isTurned, isInClosed};
     _nbSheets = sheet + 1;
   }
 }
