@@ -21,9 +21,33 @@ using Triangles = std::vector<std::array<int, 3>>;
 using Corners = std::array<std::array<double, 3>, 3>;
 
 struct Part {
+  /// Decides whether the part has to be turned over. The parts around it come first. `isOrderly` says that
+  /// most triangles of the mesh faced as their neighbours.
+  void ChooseSide(bool facesInwards, bool isOrderly) {
+    const bool wasTurned = nbTurned > nbKept;
+    int depth = 0;  // in material
+    for (const Part* part : around) depth += part->hasMaterialInside ? 1 : -1;
+    if (!isClosed) {
+      isWrong = wasTurned;
+    } else if (depth <= 0) {
+      isWrong = facesInwards;
+    } else if (!isOrderly || nbKept == nbTurned) {
+      isWrong = !facesInwards;
+    } else {
+      // It may be a solid of its own, too. So its triangles are believed, unless those around it were wrong.
+      const auto getDepth = [](const Part* part) { return part->around.size(); };
+      isWrong = wasTurned != std::ranges::max(around, {}, getDepth)->wasInsideOut;
+    }
+    wasInsideOut = isWrong != wasTurned;
+    hasMaterialInside = facesInwards == isWrong;
+  }
+
   Triangles triangles;
   QORMathBox box;
   bool isClosed = false;
+  int nbKept = 0, nbTurned = 0;     ///< triangles that face as they came, and the other way
+  std::vector<const Part*> around;  ///< those in which a closed part lies
+  bool isWrong = false, wasInsideOut = false, hasMaterialInside = false;
 };
 
 using Side = std::pair<int, int>;  // from its first point to its second
@@ -305,22 +329,25 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
   const auto wasGiven = [&](int a, int b, int c) {
     return std::binary_search(given.begin(), given.end(), GetCorners(mesh, a, b, c));
   };
-  const auto isWrong = [&](const Part& part) {
-    int nbKept = 0, nbTurned = 0;
+  std::vector<Part*> outermostFirst;
+  int nbAll = 0,
+      nbOdd = 0;  // triangles that were given, and those that faced otherwise than most around them
+  for (auto& entry : parts) {
+    Part& part = entry.second;
     for (const auto& [a, b, c] : part.triangles) {
-      nbKept += wasGiven(a, b, c);
-      nbTurned += wasGiven(a, c, b);
+      part.nbKept += wasGiven(a, b, c);
+      part.nbTurned += wasGiven(a, c, b);
     }
-    if (!part.isClosed) return nbTurned > nbKept;
-    const auto depth = std::count_if(parts.begin(), parts.end(),
-                                     [&](const auto& shell) { return LiesIn(mesh, part, shell.second); });
-    // A shell inside another may also be a solid of its own, so its triangles are believed when they agree.
-    if (depth > 0 && (nbKept == 0) != (nbTurned == 0)) return nbTurned > 0;
-    return FacesInwards(mesh, part) != (depth % 2 == 1);
-  };
-
-  std::vector<bool> isTurned(mesh.triangles.size());
-  for (const auto& entry : parts) isTurned[entry.first] = isWrong(entry.second);
+    nbAll += part.nbKept + part.nbTurned;
+    nbOdd += std::min(part.nbKept, part.nbTurned);
+    for (const auto& [first, shell] : parts)
+      if (part.isClosed && LiesIn(mesh, part, shell)) part.around.push_back(&shell);
+    outermostFirst.push_back(&part);
+  }
+  std::ranges::stable_sort(outermostFirst, {}, [](const Part* part) { return part->around.size(); });
+  constexpr double MostOdd = 0.25;  // Midway between all triangles alike and as many of either turn.
+  for (Part* const part : outermostFirst)
+    part->ChooseSide(FacesInwards(mesh, *part), nbOdd <= MostOdd * nbAll);
   for (int t = 0; t < static_cast<int>(mesh.triangles.size()); ++t)
-    if (isTurned[pieces.Find(t)]) std::swap(mesh.triangles[t][1], mesh.triangles[t][2]);
+    if (parts[pieces.Find(t)].isWrong) std::swap(mesh.triangles[t][1], mesh.triangles[t][2]);
 }

@@ -77,6 +77,25 @@ TEST(ChooseSides, TurnsEachSolidByItself) {
   }
 }
 
+/// A box of 2 mm3 in the angle is a cavity if its triangles face as those around it do, and else a solid.
+TEST(ChooseSides, BelievesMostTrianglesOfAShellInAnother) {
+  Mesh hollow = MakeAngle();
+  AddInvertedBox(hollow, {0.5, 0.5, 1}, {1.5, 1.5, 3});
+  Mesh full = hollow;
+  for (std::size_t i = MakeAngle().triangles.size(); i < full.triangles.size(); ++i)
+    std::swap(full.triangles[i][0], full.triangles[i][1]);
+  for (const auto& [mesh, volume] : {std::pair(hollow, 78), {full, 82}}) {
+    Mesh insideOut = mesh, uneven = mesh, result = mesh;
+    for (auto& corners : insideOut.triangles) std::swap(corners[0], corners[1]);
+    std::swap(uneven.triangles.back()[0], uneven.triangles.back()[1]);
+    ChooseSides(result, uneven);
+    EXPECT_NEAR(GetVolume(result), volume, 1e-9);
+    result = insideOut;
+    ChooseSides(result, insideOut);
+    EXPECT_NEAR(GetVolume(result), volume, 1e-9);
+  }
+}
+
 TEST(ChooseSides, KeepsACavityInAPartWithAHole) {
   Mesh mesh = MakeAngle();
   mesh.triangles.erase(mesh.triangles.begin());
