@@ -89,6 +89,32 @@ std::vector<Side> GetFreeSides(const Triangles& triangles) {
   return free;
 }
 
+/// Adds fans over the borders of a piece of surface. Holes that touch at a point get one each, since a fan
+/// over both would cut through what lies between them. The free sides have to be sorted.
+void AddLids(const std::vector<Side>& free, Triangles& triangles) {
+  std::map<int, std::size_t> next;  // by point, the first side from there that no fan has used
+  for (std::size_t i = free.size(); i-- > 0;) next[free[i].first] = i;
+  for (const Side& side : free) {
+    std::vector<int> way{side.first};
+    std::set<int> isOnWay{side.first};
+    for (;;) {
+      std::size_t& i = next[way.back()];
+      if (i == free.size() || free[i].first != way.back()) break;
+      const int point = free[i++].second;
+      if (isOnWay.insert(point).second) {
+        way.push_back(point);
+        continue;
+      }
+      while (way.back() != point) {
+        const int last = way.back();
+        way.pop_back();
+        isOnWay.erase(last);
+        if (way.back() != point) triangles.push_back({last, way.back(), point});
+      }
+    }
+  }
+}
+
 /// The points that one can reach from each other are in one set.
 Poly::DisjointSets GetConnectedPoints(const Mesh& mesh) {
   Poly::DisjointSets sets(static_cast<int>(mesh.points.size()));
@@ -314,13 +340,11 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
     for (const int point : mesh.triangles[t]) part.box.AddInside(mesh.points[point]);
   }
   // With lids over its holes, an open part tells what lies within, too.
-  Poly::DisjointSets borders(static_cast<int>(mesh.points.size()));
   for (auto& entry : parts) {
     Part& part = entry.second;
     const std::vector<Side> free = GetFreeSides(part.triangles);
     part.isClosed = free.empty();
-    for (const auto& [a, b] : free) borders.Unite(a, b);
-    for (const auto& [a, b] : free) part.triangles.push_back({b, a, borders.Find(a)});
+    AddLids(free, part.triangles);
   }
 
   std::vector<Corners> given;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Program.h"
 
 namespace {
@@ -96,13 +98,21 @@ TEST(ChooseSides, BelievesMostTrianglesOfAShellInAnother) {
   }
 }
 
-TEST(ChooseSides, KeepsACavityInAPartWithAHole) {
-  Mesh mesh = MakeAngle();
-  mesh.triangles.erase(mesh.triangles.begin());
-  AddInvertedBox(mesh, {0.5, 0.5, 1}, {1.5, 1.5, 3});
-  const auto triangles = mesh.triangles;
-  ChooseSides(mesh, Mesh());
-  EXPECT_EQ(mesh.triangles, triangles);
+/// Two holes may touch at a point. With a side in common they would be one, whose lid may cross the cavity.
+TEST(ChooseSides, KeepsACavityInAPartWithHoles) {
+  const Mesh angle = MakeAngle();
+  for (const auto& first : angle.triangles)
+    for (const auto& second : angle.triangles) {
+      const auto isInFirst = [&](int corner) { return std::ranges::find(first, corner) != first.end(); };
+      if (std::ranges::count_if(second, isInFirst) == 2) continue;
+      Mesh mesh = angle;
+      std::erase_if(mesh.triangles,
+                    [&](const auto& corners) { return corners == first || corners == second; });
+      AddInvertedBox(mesh, {0.5, 0.5, 1}, {1.5, 1.5, 3});
+      const auto triangles = mesh.triangles;
+      ChooseSides(mesh, Mesh());
+      EXPECT_EQ(mesh.triangles, triangles);
+    }
 }
 
 /// The angle has 136 mm2, and an open box about a tenth or a hundredth of that.
