@@ -15,6 +15,7 @@
 #include "PolyHWOSelfIntersectionObserver.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCracks.h"
+#include "PolyOverlayElementLookups.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayStageRuns.h"
@@ -28,6 +29,7 @@
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayVertex.h"
 #include "QORTolerance.h"
 
 namespace Poly::HWO {
@@ -233,6 +235,10 @@ HRESULT HealingRun::ExactContacts(QORProgressCallback* progress) {
   const auto cut = _findings.isSound ? std::make_unique<ElementsList>(*_overlay) : nullptr;
   HRESULT code = _closesCracks ? CloseCracks(*_overlay, _options->GetOverlayingTolerance()) : S_OK;
   if (SUCCEEDED(code)) code = FixDegeneratedTriangles(*_overlay);
+  // Faces may have bars in common without an edge there, which are found from the tips at their ends.
+  for (const QORPolyOverlayOperand* operand : _overlay->GetOperands())
+    for (const QORPolyOverlayVertex* vertex : operand->vertices)
+      GetOrCreateTip(*_overlay, Tip(vertex->id, 0));
   if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
   if (SUCCEEDED(code) && FillsHoles()) {
     const FlatTrianglesInPlay noHoles(*_overlay);
