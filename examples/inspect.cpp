@@ -66,6 +66,7 @@ void Inspect(const Mesh& mesh, double tolerance) {
 
   QORPolyBodyQualityChecker folds;
   folds.SetAngularThresholdBetweenSurfaces(0.9 * QORPI);  // faces may meet at sharp edges
+  folds.SetAngularThresholdInsideCurve(QORPI);            // and their borders turn as triangles do
   std::printf("free of folds: %s\n", Say(folds.Run(*body)));
 
   std::printf("valid shape: %s\n", Say(QORPolyBodyGeoChecker().FullCheck(*body, tolerance)));

@@ -19,6 +19,9 @@ add_test(NAME example_clash_beside COMMAND example_clash ${data}/block.obj ${dat
 set_tests_properties(example_clash_beside PROPERTIES PASS_REGULAR_EXPRESSION "^no clash")
 add_test(NAME example_inspect COMMAND example_inspect ${data}/block.obj)
 set_tests_properties(example_inspect PROPERTIES PASS_REGULAR_EXPRESSION "40 x 40 x 40 mm.*closed: yes.*valid shape: yes.*conversion: yes")
+# Smooth regions of a bumpy surface have ragged borders, which are no folds.
+add_test(NAME example_inspect_relief COMMAND example_inspect ${data}/relief.obj)
+set_tests_properties(example_inspect_relief PROPERTIES PASS_REGULAR_EXPRESSION "free of folds: yes.*valid shape: yes")
 # Lacks a triangle.
 add_test(NAME example_inspect_open COMMAND example_inspect ${data}/ajar.obj)
 set_tests_properties(example_inspect_open PROPERTIES PASS_REGULAR_EXPRESSION "closed: no.*3 sides")
