@@ -36,6 +36,12 @@ set_tests_properties(example_rays PROPERTIES PASS_REGULAR_EXPRESSION "starts ins
 # Far smaller than the default resolution.
 add_test(NAME example_rays_tiny COMMAND example_rays ${data}/grain.obj -1e-4 0 0 1 0 0)
 set_tests_properties(example_rays_tiny PROPERTIES PASS_REGULAR_EXPRESSION "in  at .-5e-05, 0, 0.*out at .5e-05, 0, 0.")
+# Through two corners, of three faces each, which count once.
+add_test(NAME example_rays_corners COMMAND example_rays ${data}/block.obj -50 -50 -50 1 1 1)
+set_tests_properties(example_rays_corners PROPERTIES PASS_REGULAR_EXPRESSION "outside\nin  at .-20, [^\n]*\nout at .20, 20, 20.[^\n]*\nseconds")
+# Out through a saddle, where two of six triangles face the ray.
+add_test(NAME example_rays_saddle COMMAND example_rays ${data}/relief.obj 13 5 -2.75 -3 -1 1)
+set_tests_properties(example_rays_saddle PROPERTIES PASS_REGULAR_EXPRESSION "outside\nin  at .2, [^\n]*\nout at .1, 1, 1.25.[^\n]*\nseconds")
 add_test(NAME example_rays_sheet COMMAND example_rays ${data}/bothsides.obj 4 1 -5 0 0 1)
 set_tests_properties(example_rays_sheet PROPERTIES PASS_REGULAR_EXPRESSION "starts outside.*out at .4, 1, 0.")
 add_test(NAME example_planning COMMAND example_planning ${PROJECT_BINARY_DIR}/planning.svg)
