@@ -29,25 +29,28 @@ void Print(const Hit& hit) {
               hit.point.y, hit.point.z, hit.triangle, hit.face);
 }
 
-/// Prints each crossing once, although a ray through an edge or a corner hits several triangles there. Where
-/// some of them face the ray and others do not, what lies behind the place tells its way. If that is the same
-/// as before, the ray only touches the surface, and goes both ways.
+/// Prints each crossing once, although a ray through an edge or a corner hits several triangles there. Hits
+/// closer together than `width` are at one place. Where some of them face the ray and others do not, the ray
+/// goes in unless it was inside before, and out unless it is inside behind. If it is so on both sides, it has
+/// only crossed what rounding leaves between solids that touch.
 template <class IsInside>
-void PrintCrossings(std::span<const Hit> hits, bool startsInside, double resolution,
-                    const IsInside& isInside) {
-  bool before = startsInside;
+void PrintCrossings(std::span<const Hit> hits, bool isBeforeInside, double width, const IsInside& isInside) {
   while (!hits.empty()) {
     const auto next = std::ranges::find_if(
-        hits, [&](const Hit& hit) { return hit.point.DistanceTo(hits[0].point) > resolution; });
+        hits, [&](const Hit& hit) { return hit.point.DistanceTo(hits[0].point) > width; });
     const std::span<const Hit> place(hits.begin(), next), rest(next, hits.end());
-    const auto find = [&](bool goesIn) { return std::ranges::find(place, goesIn, &Hit::goesIn); };
-    bool behind = place[0].goesIn;
-    if (find(!behind) != place.end()) {
-      behind = !rest.empty() && isInside(place.back().point + (rest[0].point - place.back().point) * 0.5);
-      if (behind == before) Print(*find(!before));
+    const auto print = [&](bool goesIn) { Print(*std::ranges::find(place, goesIn, &Hit::goesIn)); };
+    const auto nbIn = std::ranges::count(place, true, &Hit::goesIn);
+    bool isBehindInside = nbIn > 0;
+    if (nbIn == 0 || nbIn == std::ssize(place)) {
+      print(isBehindInside);
+    } else {
+      const QORMathPoint& last = place.back().point;
+      isBehindInside = !rest.empty() && isInside(last + (rest[0].point - last) * 0.5);
+      if (!isBeforeInside) print(true);
+      if (!isBehindInside) print(false);
     }
-    Print(*find(behind));
-    before = behind;
+    isBeforeInside = isBehindInside;
     hits = rest;
   }
 }
@@ -73,7 +76,8 @@ void Cast(const Mesh& mesh, const QORMathPoint& origin, const QORMathVector& dir
   for (found.Begin(); !found.End(); ++found)
     hits.push_back({found.GetIntersectionPoint(), found.GetIntersectionNormal() * direction < 0,
                     found.GetTriangleIndex(), found.GetFaceIndex()});
-  PrintCrossings(hits, startsInside, tolerance.GetResolution(), isInside);
+  // A file may have moved both sides.
+  PrintCrossings(hits, startsInside, std::max(tolerance.GetResolution(), 2 * GetRounding(mesh)), isInside);
 }
 
 void Run(Arguments& arguments) {

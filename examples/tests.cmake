@@ -42,6 +42,9 @@ set_tests_properties(example_rays_corners PROPERTIES PASS_REGULAR_EXPRESSION "ou
 # Out through a saddle, where two of six triangles face the ray.
 add_test(NAME example_rays_saddle COMMAND example_rays ${data}/relief.obj 13 5 -2.75 -3 -1 1)
 set_tests_properties(example_rays_saddle PROPERTIES PASS_REGULAR_EXPRESSION "outside\nin  at .2, [^\n]*\nout at .1, 1, 1.25.[^\n]*\nseconds")
+# Across the gap that rounding has left between two boxes.
+add_test(NAME example_rays_flush COMMAND example_rays ${data}/flush.obj -3 1 4 0.4 -0.1 -0.4)
+set_tests_properties(example_rays_flush PROPERTIES PASS_REGULAR_EXPRESSION "outside\nin  at [^\n]*\nout at .-0.8074[^\n]*\nseconds")
 add_test(NAME example_rays_sheet COMMAND example_rays ${data}/bothsides.obj 4 1 -5 0 0 1)
 set_tests_properties(example_rays_sheet PROPERTIES PASS_REGULAR_EXPRESSION "starts outside.*out at .4, 1, 0.")
 add_test(NAME example_planning COMMAND example_planning ${PROJECT_BINARY_DIR}/planning.svg)
