@@ -14,6 +14,7 @@
 #include "QORPolyBodySelfClearance.h"
 #include "QORSoftwareConfiguration.h"
 #include "Sewing.h"
+#include "TurnedTriangles.h"
 
 namespace {
 
@@ -93,9 +94,14 @@ void CheckGaps(const Mesh& mesh, double tolerance, const Mesh& solid) {
   throw std::runtime_error(text.str());
 }
 
-Solid Heal(const Mesh& mesh, double tolerance) {
+Solid Heal(const Mesh& given, double tolerance) {
   // With more points than triangles, the triangles are loose, and their corners may differ by rounding.
-  const bool isLoose = mesh.points.size() > mesh.triangles.size();
+  const bool isLoose = given.points.size() > given.triangles.size();
+  // Healing joins the points of solids that touch. Which of them are inside out is easier to tell before.
+  Mesh mesh = given;
+  if (isLoose) JoinEqualPoints(mesh);
+  TurnToAgree(mesh);
+  ChooseSides(mesh, given);
   const double gap = std::max(tolerance, isLoose ? Rounding * GetReach(mesh) : 0);
   const Mesh sewn = gap > 0 ? SewGaps(mesh, gap) : mesh;
   const Body pieces = MakePieces(sewn);

@@ -152,6 +152,9 @@ set_tests_properties(example_heal_sewn PROPERTIES PASS_REGULAR_EXPRESSION "volum
 # Blocks that only share corners and sides are all there: 345 mm3.
 add_test(NAME example_heal_corners COMMAND example_heal ${data}/corners.obj ${PROJECT_BINARY_DIR}/corners.obj 0)
 set_tests_properties(example_heal_corners PROPERTIES PASS_REGULAR_EXPRESSION "volume 34(4.9999|5)")
+# A solid that touches others counts also if it is inside out.
+add_test(NAME example_heal_tiles COMMAND example_heal ${data}/tiles.obj ${PROJECT_BINARY_DIR}/tiles.obj 0)
+set_tests_properties(example_heal_tiles PROPERTIES PASS_REGULAR_EXPRESSION "volume 72 ")
 add_test(NAME example_split COMMAND example_split ${data}/block.obj ${PROJECT_BINARY_DIR}/pieces.obj ${data}/slant.obj)
 set_tests_properties(example_split PROPERTIES PASS_REGULAR_EXPRESSION "piece 1 volume 32000\npiece 2 volume 32000\ntriangles")
 add_test(NAME example_bodyboolean_overlap COMMAND example_bodyboolean ${data}/block.obj difference ${data}/bolt.obj)

@@ -138,7 +138,7 @@ Poly::DisjointSets GetPieces(const Triangles& triangles) {
       const int from = triangles[t][i], to = triangles[t][(i + 1) % 3];
       sides.push_back({std::minmax(from, to), t, from < to ? 1 : -1});
     }
-  std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) { return a.points < b.points; });
+  std::ranges::stable_sort(sides, {}, &Side::points);
 
   Poly::DisjointSets sets(static_cast<int>(triangles.size()));
   std::vector<std::span<const Side>> crowded;  // with more than two triangles
@@ -150,7 +150,8 @@ Poly::DisjointSets GetPieces(const Triangles& triangles) {
       crowded.emplace_back(first, last);
   }
 
-  // What is open by itself goes on beyond such sides.
+  // What is open by itself goes on beyond such sides: with the next triangle of the file that answers it, as
+  // files hold one solid after the other.
   std::set<int> open;
   for (const auto& around : crowded) {
     std::map<int, int> balance;
@@ -160,10 +161,17 @@ Poly::DisjointSets GetPieces(const Triangles& triangles) {
   }
   std::vector<std::pair<int, int>> joined;
   for (const auto& around : crowded) {
-    int before = -1;
-    for (const Side& side : around)
-      if (const int piece = sets.Find(side.triangle); open.contains(piece))
-        joined.emplace_back(before < 0 ? piece : before, piece), before = piece;
+    std::vector<const Side*> left;
+    for (const Side& side : around) {
+      if (!open.contains(sets.Find(side.triangle))) continue;
+      if (left.empty() || left.back()->direction == side.direction) {
+        left.push_back(&side);
+        continue;
+      }
+      joined.emplace_back(left.back()->triangle, side.triangle);
+      left.pop_back();
+    }
+    for (const Side* side : left) joined.emplace_back(left.front()->triangle, side->triangle);
   }
   for (const auto& [a, b] : joined) sets.Unite(a, b);
   return sets;
@@ -348,7 +356,9 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
   }
 
   std::vector<Corners> given;
-  for (const auto& [a, b, c] : before.triangles) given.push_back(GetCorners(before, a, b, c));
+  const bool isSingleShell = parts.size() == 1 && parts.begin()->second.isClosed;
+  if (!isSingleShell)  // That faces outwards however it came.
+    for (const auto& [a, b, c] : before.triangles) given.push_back(GetCorners(before, a, b, c));
   std::sort(given.begin(), given.end());
   const auto wasGiven = [&](int a, int b, int c) {
     return std::binary_search(given.begin(), given.end(), GetCorners(mesh, a, b, c));

@@ -99,12 +99,16 @@ Patches::Patches(const Mesh& mesh)
 
 }  // namespace
 
-bool TurnUntilClosed(Mesh& mesh) {
+void TurnToAgree(Mesh& mesh) {
   Patches patches(mesh);
   patches.Agree();
-  Mesh turned = mesh;
   for (int t = 0; t < static_cast<int>(mesh.triangles.size()); ++t)
-    if (patches.IsTurned(t)) std::swap(turned.triangles[t][1], turned.triangles[t][2]);
+    if (patches.IsTurned(t)) std::swap(mesh.triangles[t][1], mesh.triangles[t][2]);
+}
+
+bool TurnUntilClosed(Mesh& mesh) {
+  Mesh turned = mesh;
+  TurnToAgree(turned);
   if (!IsClosed(turned)) return false;
   mesh = std::move(turned);
   return true;

@@ -2,6 +2,8 @@
 
 #include "MeshFile.h"
 
-/// Turns over as little of a mesh as makes it closed: single triangles of a file often face the wrong way.
-/// Returns false, and leaves the mesh as it is, if that is not all that it lacks.
+/// Turns over as little of a mesh as lets its triangles agree: single ones of a file often face the wrong
+/// way.
+void TurnToAgree(Mesh& mesh);
+/// The same if that makes the mesh closed. Otherwise returns false, and leaves it as it is.
 bool TurnUntilClosed(Mesh& mesh);
