@@ -159,7 +159,11 @@ void Append(Mesh& mesh, const Mesh& other) {
 
 Mesh Sew(const Mesh& mesh, double tolerance) {
   if (Mesh turned = mesh; AreOnlyTurned(GetFreeSides(mesh)) && TurnUntilClosed(turned)) return turned;
-  if (CountFreeSides(mesh) >= mesh.triangles.size()) return SewTogether(mesh, tolerance);
+  if (CountFreeSides(mesh) >= mesh.triangles.size()) {
+    Mesh joined = mesh;
+    JoinEqualPoints(joined);
+    return TurnUntilClosed(joined) ? joined : SewTogether(mesh, tolerance);
+  }
   // Solids that touch have borders at the same places, which would get mixed up. So each is closed by itself
   // if the file keeps them apart.
   const std::vector<Mesh> parts = SplitByPoints(mesh);

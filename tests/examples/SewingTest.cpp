@@ -118,14 +118,14 @@ TEST(Sew, KeepsSolidsThatTouchApartWhereATriangleIsTurnedOver) {
   EXPECT_NEAR(std::abs(GetVolume(sewn)), 48, 1e-12);
 }
 
-/// Two boxes of 2 x 2 x 2 with a common wall, whose points they share. Around it four triangles meet at each
-/// side.
+/// Two boxes of 2 x 2 x 2 with a common wall, around which four triangles meet at each side. They share its
+/// points, or each triangle has its own. The diagonals of the wall cross.
 TEST(Sew, TurnsBackTrianglesBesideACommonWall) {
   Mesh boxes;
   for (const double x : {0.0, 2.0, 4.0})
     for (const auto& [y, z] : {std::array{0, 0}, {2, 0}, {2, 2}, {0, 2}}) boxes.points.emplace_back(x, y, z);
   for (const int first : {0, 4}) {
-    for (const auto& [a, b, c] : {std::array{0, 2, 1}, {0, 3, 2}, {4, 5, 6}, {4, 6, 7}})
+    for (const auto& [a, b, c] : {std::array{0, 2, 1}, {0, 3, 2}, {4, 5, 7}, {5, 6, 7}})
       boxes.triangles.push_back({first + a, first + b, first + c});
     for (int i = 0; i < 4; ++i) {
       const int a = first + i, b = first + (i + 1) % 4;
@@ -141,9 +141,17 @@ TEST(Sew, TurnsBackTrianglesBesideACommonWall) {
     for (std::size_t second = 0; second < first; ++second) {
       turn(first);
       turn(second);
-      const Mesh sewn = Sew(boxes, 0.001);
-      EXPECT_TRUE(IsClosed(sewn)) << first << ' ' << second;
-      EXPECT_NEAR(GetVolume(sewn), 16, 1e-12) << first << ' ' << second;
+      Mesh loose;
+      for (const auto& [a, b, c] : boxes.triangles) {
+        const int corner = static_cast<int>(loose.points.size());
+        for (const int point : {a, b, c}) loose.points.push_back(boxes.points[point]);
+        loose.triangles.push_back({corner, corner + 1, corner + 2});
+      }
+      for (const Mesh& mesh : {boxes, loose}) {
+        const Mesh sewn = Sew(mesh, 0.001);
+        EXPECT_TRUE(IsClosed(sewn)) << first << ' ' << second;
+        EXPECT_NEAR(GetVolume(sewn), 16, 1e-12) << first << ' ' << second;
+      }
       turn(first);
       turn(second);
     }
