@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdio>
 #include <map>
 #include <utility>
@@ -40,8 +41,11 @@ std::map<std::pair<int, int>, double> FindContacts(const std::vector<Mesh>& part
   for (const auto& body : bodies)
     operands.push_back({body.get(), nullptr, static_cast<int>(operands.size()) + 1});
 
-  const QORTolerance tolerance = GetTolerance(parts);
-  QORPolyBodyCellContactOperator finder(QORPolyBodyCellContactOptions(tolerance, nullptr));
+  QORPolyBodyCellContactOptions options(GetTolerance(parts), nullptr);
+  double rounding = 0;
+  for (const Mesh& mesh : parts) rounding = std::max(rounding, GetRounding(mesh));
+  options.SetContactTolerance(2 * rounding);  // the files may have moved both sides
+  QORPolyBodyCellContactOperator finder(options);
   Check(finder.ComputeContacts(operands), "the search for contacts");
   std::map<std::pair<int, int>, double> areas;
   finder.GetCellContact([&](const Contact& contact) {

@@ -127,6 +127,9 @@ add_test(NAME example_interfere_standing COMMAND example_interfere ${data}/table
 set_tests_properties(example_interfere_standing PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 contact")
 add_test(NAME example_contacts COMMAND example_contacts ${data}/block.obj ${data}/ball.off ${data}/brick.obj)
 set_tests_properties(example_contacts PROPERTIES PASS_REGULAR_EXPRESSION "^1 3 area 400\nseconds")
+# The files have moved both by more than the resolution.
+add_test(NAME example_contacts_rounded COMMAND example_contacts ${data}/floor.obj ${data}/pillar.obj)
+set_tests_properties(example_contacts_rounded PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 area 60000[01]")
 add_test(NAME example_heal COMMAND example_heal ${data}/loose.obj ${PROJECT_BINARY_DIR}/heal.obj 0.1)
 set_tests_properties(example_heal PROPERTIES PASS_REGULAR_EXPRESSION "1 volumes.*volume 16[67]")
 # Both pieces lack a side, which is no gap; with a large tolerance the smaller one must not vanish.
