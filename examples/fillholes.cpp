@@ -15,30 +15,26 @@ constexpr char Help[] = R"(fillholes IN RESULT
 
 Closes the holes of a mesh and keeps all its triangles.
 
-A hole in a curved surface gets a patch from the advancing front, which continues the surface. A
-hole with a flat rim that has corners, lies in a plane or ends a tube, a cone or a rounded edge
-gets a lid from the checked editor. Rims in one plane, as of a block and of the bores in it, get
-one face between them, and the bores stay open. Rims that face each other and are alike, as of a
-bore without its wall, get a wall.
-All goes through the editor, which refuses what would cross the surface; a hole then gets the other
-filler, next a tauter patch, and then one on the points of its rim alone. Only when all that fails
-is a patch kept that crosses something, if possible only other pieces of the surface, and the
-program says so.)";
-
-/// How a patch is faired: as a thin plate that continues the surface, or as a membrane that spans the rim.
-enum class Fairing { Plate, Membrane };
+Where flat faces are missing, it puts them back, also where several adjoin: each is told by four of
+its corners at least. Rims in one plane, as of a block and of the bores in it, get one face between
+them, and the bores stay open. Rims that face each other and are alike, as of a bore without its
+wall, get a wall. A hole in a curved surface gets a patch from the advancing front, which continues
+the surface, or from the points of its rim.
+Where the rim does not tell what is missing, such as three faces that meet in a lost corner, the hole
+stays open, and the program says so. The checked editor refuses patches that would cross the surface;
+only those are kept that cross other pieces of it, or close a crack.)";
 
 /// Grows a patch for a hole, adds its inner points to the mesh and returns its triangles, which are not added
 /// yet.
-Patch GrowPatch(Hole& hole, Fairing fairing, QORPolyMeshImpl& mesh) {
+Patch GrowPatch(Hole& hole, QORPolyMeshImpl& mesh) {
   // The front leaves a patch that bulges, and many passes would make it too flat: its triangles are larger
   // than those around it.
-  constexpr int NbPlatePasses = 15, NbMembranePasses = 100;
+  constexpr int NbPasses = 15;
   constexpr double LargestBulge = 0.4;  // of the rim's diagonal
   constexpr double SmallestMovePerSide = 1e-3;
   QORPolyHoleFilling front;
-  front.SetNbMaxIteFirst(fairing == Fairing::Membrane ? NbMembranePasses : 0);
-  front.SetNbMaxIteSecond(fairing == Fairing::Plate ? NbPlatePasses : 0);
+  front.SetNbMaxIteFirst(0);
+  front.SetNbMaxIteSecond(NbPasses);
   front.SetEpsChange(SmallestMovePerSide * hole[0].Length() / hole[0].GetNbNodes());
 
   // The front works in a mesh of its own, in which a vertex that the rims pass twice stands once.
@@ -69,7 +65,7 @@ Patch GrowPatch(Hole& hole, Fairing fairing, QORPolyMeshImpl& mesh) {
   return patch;
 }
 
-/// Closes the holes of a mesh in rounds; each takes what the one before has left open.
+/// Closes the holes of a mesh whose rims tell what is missing.
 class Closer {
  public:
   explicit Closer(const Mesh& mesh) {
@@ -77,13 +73,8 @@ class Closer {
     FindHoles();
     _nbHoles = _nbOpen;
     AddWalls();
-    AddPatches(Fairing::Plate, Holes::Curved);
-    if (_nbOpen > 0 && SUCCEEDED(QORPolyBodyFillHoles(*_editor).FillAllHoles(nullptr))) FindHoles();
-    SpanRims(Holes::BetweenFaces);
-    AddPatches(Fairing::Membrane, Holes::All);
-    SpanRims(Holes::All);
-    _nbCrossing += SpanRimsThroughOthers();
-    AddPatches(Fairing::Membrane, Holes::AllEvenIfCrossing);
+    AddPatches();
+    SpanRims();
   }
 
   const QORIPolyMesh& GetResult() const { return *_editor->GetBody()->GetFace(1)->GetMesh(); }
@@ -92,8 +83,6 @@ class Closer {
   }
 
  private:
-  enum class Holes { Curved, BetweenFaces, All, AllEvenIfCrossing };
-
   void Edit(const QORIPolyMesh& mesh) { _editor = MakeEditor(mesh); }
 
   void FindHoles() {
@@ -104,7 +93,6 @@ class Closer {
     Check(finder.GetHolesIterator(holes, QORPolyBodyFillHoles::AllHoles), "looking for holes");
     std::multimap<int, int> sides;
     for (const Editor::Bar& bar : ToVector(bars)) sides.emplace(bar.first.GetValue(), bar.second.GetValue());
-    _nbOpenBars = sides.size();
     _loops = FindLoops(GetResult(), std::move(sides));
     _nbOpen = ToVector(holes).size();
   }
@@ -115,81 +103,68 @@ class Closer {
     GatherWalls(holes);
     bool hasWalls = false;
     for (const Hole& hole : holes)
-      if (const Patch wall = SpanWall(hole); !wall.empty())
-        hasWalls |= AddPatch(wall, 0, *_editor) == wall.size();
+      if (const Patch wall = SpanWall(hole); AddPatch(wall, 0, *_editor) == wall.size()) hasWalls = true;
     if (hasWalls) FindHoles();
   }
 
-  void AddPatches(Fairing fairing, Holes which) {
+  /// Puts back what is missing of flat faces and of curved surfaces.
+  void AddPatches() {
     if (_nbOpen == 0) return;
     std::vector<Hole> holes;
-    if (which == Holes::AllEvenIfCrossing) _loops = SplitAtRepeats(_loops);
-    for (const Loop& loop : _loops) holes.push_back({Rim(GetResult(), loop)});
-    if (which != Holes::AllEvenIfCrossing) holes = GatherIslands(std::move(holes));
-    if (which == Holes::Curved)
-      std::erase_if(holes, [](const Hole& hole) {
-        return hole.size() == 1 && hole[0].WantsLid() && !IsFaceWithInnerRims(hole);
-      });
-    if (holes.empty()) return;
+    for (std::size_t i = 0; i < _loops.size(); ++i)
+      for (const Loop& part : SplitAtFolds(GetResult(), _loops[i])) {
+        holes.push_back({Rim(GetResult(), part)});
+        holes.back()[0].loop = i;
+      }
+    holes = GatherIslands(std::move(holes));
 
     // The editor adds no points, so it gets a new mesh that has those of the patches.
     const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(&GetResult()));
-    std::vector<Patch> patches;
-    for (Hole& hole : holes)
-      patches.push_back(IsFaceWithInnerRims(hole) ? CutFace(hole) : GrowPatch(hole, fairing, *mesh));
+    std::map<std::size_t, std::vector<Patch>> patches;  // by the loop
+    std::vector<Patch> cracks;
+    for (Hole& hole : holes) {
+      Patch& patch = patches[hole[0].loop].emplace_back();
+      const bool lacksMore = std::ranges::any_of(
+          holes, [&](const Hole& other) { return hole[0].OpensTo(other[0]) || other[0].OpensTo(hole[0]); });
+      if (lacksMore) continue;
+      if (IsFace(hole)) {
+        patch = CutFace(hole);
+      } else if (hole.size() == 1 && !hole[0].GetCrack().empty()) {
+        Patch& strip = cracks.emplace_back();
+        for (const auto& [a, b, c] : hole[0].GetCrack()) strip.push_back({a, b, c});
+      } else if (!hole[0].WantsLid()) {
+        patch = GrowPatch(hole, *mesh);
+      }
+    }
     Edit(*mesh);
 
-    std::size_t nbAdded = 0;
-    for (std::size_t i = 0; i < holes.size(); ++i) {
-      // A patch that mostly crosses closes no hole: it is a second skin over an open sheet. One triangle
-      // crosses or does not, so there the rim decides.
-      const std::size_t size = patches[i].size();
-      std::size_t mostCrossing = 0;
-      if (which == Holes::AllEvenIfCrossing)
-        mostCrossing = size == 1 && !holes[i][0].IsShore() ? 1 : size / 2;
-      // Any other way to close the rims of a face would lay films over its bores.
-      else if (IsFaceWithInnerRims(holes[i]))
-        mostCrossing = size;
-      if (size == 0) continue;
-      if (AddPatch(patches[i], 0, *_editor) < size) {
-        if (mostCrossing == 0 || AddPatch(patches[i], mostCrossing, *_editor) < size) continue;
+    std::vector<Patch> crossing;
+    for (const auto& [loop, parts] : patches) {
+      if (std::ranges::any_of(parts, &Patch::empty)) continue;
+      Patch patch;
+      for (const Patch& part : parts) patch.insert(patch.end(), part.begin(), part.end());
+      if (AddPatch(patch, 0, *_editor) < patch.size()) crossing.push_back(patch);
+    }
+    if (!crossing.empty()) _nbCrossing = AddPatchesThroughOthers(crossing, *_editor);
+    // The sides of a crack may lie over each other.
+    for (const Patch& patch : cracks)
+      if (AddPatch(patch, 0, *_editor) < patch.size() &&
+          AddPatch(patch, patch.size(), *_editor) == patch.size())
         ++_nbCrossing;
-      }
-      ++nbAdded;
-      for (const Rim& rim : holes[i]) _nbOpenBars -= rim.vertices.size();
-    }
-    if (_nbOpenBars == 0)
-      _nbOpen = 0;
-    else if (nbAdded > 0)
-      FindHoles();
+    FindHoles();
   }
 
-  /// Closes holes on the points of their rims alone.
-  void SpanRims(Holes which) {
+  /// Closes holes on the points of their rims alone, where these tell the shape.
+  void SpanRims() {
     if (_nbOpen == 0) return;
-    std::vector<Loop> rims = _loops;
-    if (which == Holes::BetweenFaces) {
-      std::vector<Hole> holes;
-      for (const Loop& loop : std::exchange(rims, {})) holes.push_back({Rim(GetResult(), loop)});
-      for (const Hole& hole : GatherIslands(std::move(holes)))
-        if (hole.size() == 1 && hole[0].LiesBetweenFaces()) rims.push_back(hole[0].vertices);
-      if (rims.empty()) return;
-    }
-    for (const Loop& rim : rims) SpanRim(rim, *_editor);
+    for (const Loop& loop : _loops)
+      if (const Rim rim(GetResult(), loop); !rim.IsFlat()) SpanRim(rim, *_editor);
     FindHoles();
-  }
-
-  /// Lets the patches cross other pieces of the surface. Returns how many there are.
-  std::size_t SpanRimsThroughOthers() {
-    if (_nbOpen == 0) return 0;
-    const std::size_t nbAdded = SpanRimsWithinShells(SplitAtRepeats(_loops), *_editor);
-    FindHoles();
-    return nbAdded;
   }
 
   std::unique_ptr<Editor> _editor;
   std::vector<Loop> _loops;
-  std::size_t _nbHoles = 0, _nbOpenBars = 0, _nbOpen = 0, _nbCrossing = 0;
+  std::size_t _nbHoles = 0, _nbOpen = 0, _nbCrossing = 0;
 };
 
 void Run(Arguments& arguments) {

@@ -94,6 +94,18 @@ set_tests_properties(example_fillholes_tubes PROPERTIES PASS_REGULAR_EXPRESSION 
 # A hexagonal nut lacks the walls of its bore, which lids would close.
 add_test(NAME example_fillholes_nut COMMAND example_fillholes ${data}/nut.obj ${PROJECT_BINARY_DIR}/nut.obj)
 set_tests_properties(example_fillholes_nut PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 62.35")
+add_test(NAME example_fillholes_window COMMAND example_fillholes ${data}/window.obj ${PROJECT_BINARY_DIR}/window.obj)
+set_tests_properties(example_fillholes_window PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 252 area 336 ")
+# The patch of least area is a slope: 1,595 mm3.
+add_test(NAME example_fillholes_stair COMMAND example_fillholes ${data}/stair.obj ${PROJECT_BINARY_DIR}/stair.obj)
+set_tests_properties(example_fillholes_stair PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 1160 area 832 ")
+add_test(NAME example_fillholes_nick COMMAND example_fillholes ${data}/nick.obj ${PROJECT_BINARY_DIR}/nick.obj)
+set_tests_properties(example_fillholes_nick PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 11520 area 4368 ")
+# Their rims do not tell how far the corner reached, nor what was in the plate.
+add_test(NAME example_fillholes_corner COMMAND example_fillholes ${data}/corner.obj ${PROJECT_BINARY_DIR}/corner.obj)
+set_tests_properties(example_fillholes_corner PROPERTIES PASS_REGULAR_EXPRESSION "1 stay open; 0 patches")
+add_test(NAME example_fillholes_sink COMMAND example_fillholes ${data}/sink.obj ${PROJECT_BINARY_DIR}/sink.obj)
+set_tests_properties(example_fillholes_sink PROPERTIES PASS_REGULAR_EXPRESSION "2 stay open; 0 patches")
 # The missing walls of the pin cannot but cross the plate.
 add_test(NAME example_fillholes_pin COMMAND example_fillholes ${data}/pin.obj ${PROJECT_BINARY_DIR}/pin.obj)
 set_tests_properties(example_fillholes_pin PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 1 patches.*volume 60 area 152 ")

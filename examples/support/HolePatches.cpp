@@ -34,38 +34,32 @@ bool Fits(const std::array<Point, 3>& points, const Editor& editor) {
 /// A piece of a mesh that hangs together by bars, with an editor of its own.
 class Shell {
  public:
+  int AddPoint(const QORIPolyMesh& mesh, int vertex) {
+    int& own = _own[vertex];
+    QORMathPoint position;
+    mesh.GetVertexPosition(vertex, position);
+    if (own == 0) Check(_mesh->AddVertex(position, own), "copying a point");
+    return own;
+  }
   void AddTriangle(const QORIPolyMesh& mesh, int triangle) {
     int corners[3], number;
     mesh.GetTriangle(triangle, corners);
-    for (int& corner : corners) {
-      const auto [own, isNew] = _own.try_emplace(corner, 0);
-      if (isNew) {
-        QORMathPoint position;
-        mesh.GetVertexPosition(corner, position);
-        Check(_mesh->AddVertex(position, own->second), "copying a point");
-        _vertices.push_back(corner);
-      }
-      corner = own->second;
-    }
+    for (int& corner : corners) corner = AddPoint(mesh, corner);
     Check(_mesh->AddTriangle(corners[0], corners[1], corners[2], number), "copying a triangle");
   }
 
-  /// Spans a rim by triangles that cross nothing of the shell, and returns them in the points of the whole
-  /// mesh.
-  Patch Span(Loop rim) {
+  /// Whether the patch, given in the points of the whole mesh, crosses nothing of the shell.
+  bool Takes(Patch patch) {
     if (!_editor) _editor = MakeEditor(*_mesh);
-    for (int& vertex : rim) vertex = _own.at(vertex);
-    Patch patch = SpanRim(rim, *_editor);
     for (auto& points : patch)
-      for (Point& point : points) point = _vertices[point.GetValue()];
-    return patch;
+      for (Point& point : points) point = _own.at(point.GetValue());
+    return AddPatch(patch, 0, *_editor) == patch.size();
   }
 
  private:
   zul::SharedPtr<QORPolyMeshImpl> _mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   std::unique_ptr<Editor> _editor;
-  std::map<int, int> _own;        ///< points of the mesh, by those of the whole mesh
-  std::vector<int> _vertices{0};  ///< the way back
+  std::map<int, int> _own;  ///< points of the mesh, by those of the whole mesh
 };
 
 }  // namespace
@@ -112,17 +106,28 @@ Patch CutFace(const Hole& hole) {
 }
 
 Patch SpanWall(const Hole& hole) {
+  const Rim &near = hole[0], &far = hole[1];
+  const QORMathVector way = far.GetCenter() - near.GetCenter();
+  const auto getGap = [&](int node, int facing) {
+    return (near.GetPosition(node) + way).DistanceTo(far.GetPosition(facing));
+  };
+  // The nodes of both rims side by side, up to the first ones again. The rims run in opposite directions.
+  const int nbNear = near.GetNbNodes(), nbFar = far.GetNbNodes();
   int first = 0;
-  if (hole.size() != 2 || !hole[0].BoundsWallWith(hole[1], first)) return {};
+  for (int node = 1; node < nbFar; ++node)
+    if (getGap(0, node) < getGap(0, first)) first = node;
+  std::vector<int> here, there;
+  for (int i = 0; i <= nbNear; ++i) here.push_back(i % nbNear);
+  for (int i = 0; i <= nbFar; ++i) there.push_back((first + nbFar - i) % nbFar);
+
+  // Walks along both, always over the shorter bridge.
   Patch patch;
-  const Loop &near = hole[0].vertices, &far = hole[1].vertices;
-  const std::size_t nbNodes = near.size();
-  for (std::size_t node = 0; node < nbNodes; ++node) {
-    const std::size_t next = (node + 1) % nbNodes;
-    const Point a = near[node], b = near[next], c = far[(first + nbNodes - node) % nbNodes],
-                d = far[(first + nbNodes - next) % nbNodes];
-    patch.push_back({b, a, c});
-    patch.push_back({b, c, d});
+  for (int a = 0, b = 0; a < nbNear || b < nbFar;) {
+    const Point from = near.vertices[here[a]], to = far.vertices[there[b]];
+    if (b == nbFar || (a < nbNear && getGap(here[a + 1], there[b]) <= getGap(here[a], there[b + 1])))
+      patch.push_back({near.vertices[here[++a]], from, to});
+    else
+      patch.push_back({from, to, far.vertices[there[++b]]});
   }
   return patch;
 }
@@ -142,9 +147,9 @@ std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& edito
   return added.size();
 }
 
-Patch SpanRim(const Loop& rim, Editor& editor) {
+Patch SpanRim(const Rim& rim, Editor& editor) {
   // The hole lies on the right of its rim.
-  const std::vector<Point> points(rim.rbegin(), rim.rend());
+  const std::vector<Point> points(rim.vertices.rbegin(), rim.vertices.rend());
   const int nbPoints = static_cast<int>(points.size());
   std::vector<QORMathPoint> positions(points.size());
   for (int i = 0; i < nbPoints; ++i) editor.GetPointPosition(points[i], positions[i]);
@@ -179,6 +184,7 @@ Patch SpanRim(const Loop& rim, Editor& editor) {
       nodes.push_back({a - 1, b - 1, c - 1});
       patch.push_back({points[a - 1], points[b - 1], points[c - 1]});
     }
+    if (!rim.Tells(*spanned)) return {};
     const std::size_t nbAdded = AddPatch(patch, 0, editor);
     if (nbAdded == patch.size()) return patch;
     tested[nodes[nbAdded]] = false;  // it crosses other triangles of the patch
@@ -186,35 +192,42 @@ Patch SpanRim(const Loop& rim, Editor& editor) {
   return {};
 }
 
-std::size_t SpanRimsWithinShells(const std::vector<Loop>& rims, Editor& editor) {
+std::size_t AddPatchesThroughOthers(const std::vector<Patch>& patches, Editor& editor) {
   const QORIPolyMesh& mesh = *editor.GetBody()->GetFace(1)->GetMesh();
   Poly::DisjointSets pieces(mesh.GetMaxTriangleIndex() + 1);
-  QORRawCollint onBar;
+  QORRawCollint around;
   for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
     int corners[3];
     mesh.GetTriangle(triangle, corners);
     for (int k = 0; k < 3; ++k) {
-      mesh.GetTriangleNeighborsOfBar(corners[k], corners[(k + 1) % 3], onBar);
-      for (const int other : onBar) pieces.Unite(triangle, other);
+      mesh.GetTriangleNeighborsOfBar(corners[k], corners[(k + 1) % 3], around);
+      for (const int other : around) pieces.Unite(triangle, other);
     }
   }
-  std::vector<int> atRim;
-  for (const Loop& rim : rims)
-    for (std::size_t i = 0; i < rim.size(); ++i) {
-      mesh.GetTriangleNeighborsOfBar(rim[i], rim[(i + 1) % rim.size()], onBar);
-      if (i == 0) atRim.push_back(onBar[1]);
-      pieces.Unite(atRim.back(), onBar[1]);
-    }
+  std::vector<int> atPatch(patches.size());
+  for (std::size_t i = 0; i < patches.size(); ++i)
+    for (const auto& points : patches[i])
+      for (const Point point : points) {
+        mesh.GetTriangleNeighborsOfVertex(point.GetValue(), around);
+        for (const int triangle : around) {
+          if (atPatch[i] == 0) atPatch[i] = triangle;
+          pieces.Unite(atPatch[i], triangle);
+        }
+      }
   std::map<int, Shell> shells;
-  for (const int triangle : atRim) shells[pieces.Find(triangle)];
+  for (const int triangle : atPatch) shells[pieces.Find(triangle)];
   for (const int triangle : QORIPolyMeshTriangleIterator(mesh))
     if (const auto shell = shells.find(pieces.Find(triangle)); shell != shells.end())
       shell->second.AddTriangle(mesh, triangle);
 
+  for (std::size_t i = 0; i < patches.size(); ++i)
+    for (const auto& points : patches[i])
+      for (const Point point : points) shells[pieces.Find(atPatch[i])].AddPoint(mesh, point.GetValue());
+
   std::size_t nbAdded = 0;
-  for (std::size_t i = 0; i < rims.size(); ++i) {
-    const Patch patch = shells[pieces.Find(atRim[i])].Span(rims[i]);
-    if (!patch.empty() && AddPatch(patch, patch.size(), editor) == patch.size()) ++nbAdded;
-  }
+  for (std::size_t i = 0; i < patches.size(); ++i)
+    if (shells[pieces.Find(atPatch[i])].Takes(patches[i]) &&
+        AddPatch(patches[i], patches[i].size(), editor) == patches[i].size())
+      ++nbAdded;
   return nbAdded;
 }

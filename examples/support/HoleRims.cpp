@@ -2,22 +2,94 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
+#include <limits>
 #include <set>
 #include <utility>
 
 #include "QORIPolyMesh.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathConstants.h"
 #include "QORPolyMeshNormalComputer.h"
 
 namespace {
 
-constexpr double Level = 1 - 1e-6;  // the cosine between directions that count as one
+constexpr double Level = 1 - 1e-5;  // the cosine between directions that count as one
+constexpr double Smooth = 0.8;      // the cosine at the bends of what is round, which has ten sides at least
+constexpr double Flatness = 1e-4;   // of a rim's length; files with six digits are no flatter
+constexpr double Upright = 1e-3;    // the cosine between a normal and a way along the surface, up to rounding
 
 QORMathPoint ReadPosition(const QORIPolyMesh& mesh, int vertex) {
   QORMathPoint position;
   mesh.GetVertexPosition(vertex, position);
   return position;
+}
+
+QORMathVector ReadNormal(const QORIPolyMesh& mesh, int triangle) {
+  QORMathPoint p[3];
+  mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]);
+  return ((p[1] - p[0]) ^ (p[2] - p[0])).Normalized();
+}
+
+/// Cuts one flat face after the other off the loop, that with the most corners first. Each is a whole face,
+/// or each is a piece of one, which goes on beside the loop. Returns none if something else is left.
+std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePieces) {
+  double length = 0;
+  std::map<int, int> beside;  // by a bar's first vertex, the third corner of the triangle at the bar
+  QORRawCollint onBar;
+  for (std::size_t node = 0; node < loop.size(); ++node) {
+    const int start = loop[node], end = loop[(node + 1) % loop.size()];
+    length += ReadPosition(mesh, start).DistanceTo(ReadPosition(mesh, end));
+    mesh.GetTriangleNeighborsOfBar(start, end, onBar);
+    int corners[3];
+    mesh.GetTriangle(onBar[1], corners);
+    beside[start] = corners[0] + corners[1] + corners[2] - start - end;
+  }
+
+  struct Run {
+    int first = 0, nbBars = 0, nbCorners = 0;
+  };
+  // Follows the loop from a node on for as long as it stays in a plane.
+  const auto getRun = [&](int first) {
+    const int nbNodes = static_cast<int>(loop.size());
+    const auto at = [&](int node) { return ReadPosition(mesh, loop[(first + node) % nbNodes]); };
+    QORMathVector normal, last = (at(1) - at(0)).Normalized();
+    const auto isInPlane = [&](const QORMathPoint& position) {
+      return std::abs((position - at(0)) * normal) <= Flatness * length;
+    };
+    Run run{first, 1, 2};
+    for (; run.nbBars < nbNodes - 1; ++run.nbBars) {
+      const QORMathVector way = (at(run.nbBars + 1) - at(run.nbBars)).Normalized();
+      if (normal == QORMathVector() && way * last < Level) normal = (last ^ way).Normalized();
+      if (!isInPlane(at(run.nbBars + 1))) break;
+      run.nbCorners += way * last < Smooth;
+      last = way;
+    }
+    bool isPiece = false;
+    for (int bar = 0; bar < run.nbBars; ++bar)
+      if (const auto third = beside.find(loop[(first + bar) % nbNodes]); third != beside.end())
+        isPiece |= isInPlane(ReadPosition(mesh, third->second));
+    return isPiece == arePieces ? run : Run();
+  };
+
+  // Three corners always lie in a plane, and tell no whole face.
+  const int fewestCorners = arePieces ? 3 : 4;
+  std::vector<Loop> faces;
+  for (;;) {
+    const int nbNodes = static_cast<int>(loop.size());
+    Run best;
+    for (int node = 0; node < nbNodes && best.nbBars < nbNodes - 1; ++node)
+      if (const Run run = getRun(node); run.nbCorners > best.nbCorners || run.nbBars == nbNodes - 1)
+        best = run;
+    if (best.nbBars == nbNodes - 1) {
+      faces.push_back(loop);
+      return faces;
+    }
+    if (best.nbCorners < fewestCorners) return {};
+    std::ranges::rotate(loop, loop.begin() + best.first);
+    faces.emplace_back(loop.begin(), loop.begin() + best.nbBars + 1);
+    loop.erase(loop.begin() + 1, loop.begin() + best.nbBars);
+    beside.erase(loop.front());
+  }
 }
 
 }  // namespace
@@ -48,22 +120,10 @@ std::vector<Loop> FindLoops(const QORIPolyMesh& mesh, std::multimap<int, int> ba
   return loops;
 }
 
-std::vector<Loop> SplitAtRepeats(const std::vector<Loop>& loops) {
-  std::vector<Loop> parts;
-  for (const Loop& loop : loops) {
-    Loop path;
-    std::map<int, std::size_t> onPath;
-    for (const int vertex : loop) {
-      if (const auto [before, isNew] = onPath.try_emplace(vertex, path.size()); isNew) {
-        path.push_back(vertex);
-      } else {
-        parts.emplace_back(path.begin() + before->second, path.end());
-        for (; path.back() != vertex; path.pop_back()) onPath.erase(path.back());
-      }
-    }
-    parts.push_back(path);
-  }
-  return parts;
+std::vector<Loop> SplitAtFolds(const QORIPolyMesh& mesh, const Loop& loop) {
+  for (const bool arePieces : {false, true})
+    if (const std::vector<Loop> faces = CutIntoFaces(mesh, loop, arePieces); !faces.empty()) return faces;
+  return {loop};
 }
 
 Rim::Rim(const QORIPolyMesh& mesh, const Loop& loop)
@@ -85,15 +145,73 @@ Rim::Rim(const QORIPolyMesh& mesh, const Loop& loop)
   }
   _length = Length();
   _isFlat = IsInPlane(*this);
-  if (_isFlat) CountDomeNodes(mesh);
-  constexpr double Upright = 1e-3;  // a cosine
   _isShore = _area.Normalized() * _surroundings < -Upright * _nbNodes;
-  _isCrack = TurnNormalsIfCrack();
+  _isAmongFaces = FindFacesBeside(mesh);
+  _isCurved = !_isAmongFaces && (!_isFlat || EndsDome(mesh));
+  _isMouth = _isFlat && Looks(_area.Normalized(), Level);
+  FindCrack();
 }
 
-void Rim::CountDomeNodes(const QORIPolyMesh& mesh) {
-  constexpr double Steep = 0.3;                   // a cosine
-  constexpr double Nearest = 0.2, Farthest = 10;  // where domes get level, as shares of half the width
+bool Rim::FindFacesBeside(const QORIPolyMesh& mesh) {
+  QORRawCollint around;
+  int nbFlat = 0;  // bars beside which two triangles lie in one plane
+  for (int node = 0; node < _nbNodes; ++node) {
+    mesh.GetTriangleNeighborsOfBar(vertices[node], vertices[(node + 1) % _nbNodes], around);
+    if (around.Size() == 0) continue;  // at a fold, where another missing face begins
+    const int triangle = around[1];
+    const QORMathVector& normal = _normalsBeside.emplace_back(ReadNormal(mesh, triangle));
+    int corners[3];
+    mesh.GetTriangle(triangle, corners);
+    bool isFlat = false;
+    for (int k = 0; k < 3; ++k) {
+      mesh.GetTriangleNeighborsOfBar(corners[k], corners[(k + 1) % 3], around);
+      for (const int other : around) isFlat |= other != triangle && ReadNormal(mesh, other) * normal > Level;
+    }
+    nbFlat += isFlat;
+  }
+  const bool hasEdges = std::ranges::any_of(vertices, [&](int vertex) {
+    mesh.GetTriangleNeighborsOfVertex(vertex, around);
+    const QORMathVector normal = ReadNormal(mesh, around[1]);
+    return std::ranges::any_of(around,
+                               [&](int triangle) { return ReadNormal(mesh, triangle) * normal < Smooth; });
+  });
+  return hasEdges && (_isFlat || 2 * nbFlat > _nbNodes);
+}
+
+bool Rim::Tells(const QORIPolyMesh& patch) const {
+  if (!_isAmongFaces) return true;
+  struct Side {
+    QORMathVector normal;
+    bool continuesFace;
+  };
+  std::map<std::pair<int, int>, Side> sides;
+  for (const int triangle : QORIPolyMeshTriangleIterator(patch)) {
+    const QORMathVector normal = ReadNormal(patch, triangle);
+    int corners[3];
+    patch.GetTriangle(triangle, corners);
+    const bool continuesFace = std::ranges::any_of(corners, [&](int corner) {
+      const int node = _nbNodes - corner;
+      return std::ranges::any_of(_adjTriangles[node], [&](const auto& beside) {
+        return ((beside.first - At(node)) ^ (beside.second - At(node))).Normalized() * normal > Smooth;
+      });
+    });
+    for (int k = 0; k < 3; ++k) {
+      const auto [other, isFirst] =
+          sides.try_emplace(std::minmax(corners[k], corners[(k + 1) % 3]), Side{normal, continuesFace});
+      if (!isFirst && other->second.normal * normal < Smooth &&
+          !(continuesFace && other->second.continuesFace))
+        return false;
+    }
+  }
+  return true;
+}
+
+bool Rim::EndsDome(const QORIPolyMesh& mesh) const {
+  const auto isRoundAt = [this](int node) {
+    const double bend = (At(node) - At(node - 1)).Normalized() * (At(node + 1) - At(node)).Normalized();
+    return bend > Smooth && bend < Level;
+  };
+  constexpr double About = 5;  // times more or less
   const QORMathVector up = _area.Normalized();
   const double halfWidth = std::sqrt(_area.Norm() / 2 / QORPI);
   const std::set<int> onRim(vertices.begin(), vertices.end());
@@ -101,9 +219,9 @@ void Rim::CountDomeNodes(const QORIPolyMesh& mesh) {
     return std::acos(std::clamp(normal * up, -1.0, 1.0));
   };
   QORRawCollint around;
+  int nbRound = 0, nbAtDome = 0;
   for (int node = 0; node < _nbNodes; ++node) {
-    const double cosine = _normals[node] * up;
-    if (cosine <= Steep || cosine >= Level) continue;
+    nbRound += isRoundAt(node);
     // The normal at the rim is that of the triangles beside it, half a row away; one row away, it is between
     // theirs and that of the next ones.
     const double slope = getSlope(_normals[node]);
@@ -125,11 +243,12 @@ void Rim::CountDomeNodes(const QORIPolyMesh& mesh) {
     if (nbOuter == 0) continue;
     const double bend = 2 * (outerSlope / nbOuter - slope);  // over one row
     const double wayToLevel = (slope - bend / 2) / bend * distance / nbOuter;
-    _nbAtDome += wayToLevel > Nearest * halfWidth && wayToLevel < Farthest * halfWidth;
+    nbAtDome += wayToLevel > halfWidth / About && wayToLevel < halfWidth * About;
   }
+  return 2 * nbRound > _nbNodes && 2 * nbAtDome > _nbNodes;
 }
 
-bool Rim::TurnNormalsIfCrack() {
+void Rim::FindCrack() {
   const auto getAngle = [this](int node) {
     return (At(node - 1) - At(node)).GetAngleTo(At(node + 1) - At(node));
   };
@@ -138,66 +257,21 @@ bool Rim::TurnNormalsIfCrack() {
     if (getAngle(node) < getAngle(tip)) tip = node;
 
   // Walks down both sides from the sharpest tip, always over the shorter bridge.
-  std::vector<QORMathVector> sums(_nbNodes);
+  std::vector<std::array<int, 3>> strip;
   double twiceArea = 0, squares = 0;
   for (int ahead = tip, behind = tip + _nbNodes - 1; behind - ahead > 1;) {
     const bool goesAhead = At(ahead + 1).DistanceTo(At(behind)) < At(ahead).DistanceTo(At(behind - 1));
     const int third = goesAhead ? ahead + 1 : behind - 1;
-    const QORMathVector normal = (At(behind) - At(ahead)) ^ (At(third) - At(ahead));
-    for (const int node : {ahead, behind, third}) sums[node % _nbNodes] += normal;
-    twiceArea += normal.Norm();
+    strip.push_back({vertices[ahead % _nbNodes], vertices[behind % _nbNodes], vertices[third % _nbNodes]});
+    twiceArea += ((At(behind) - At(ahead)) ^ (At(third) - At(ahead))).Norm();
     (goesAhead ? ahead : behind) = third;
   }
   constexpr double CrackWidth = 0.03;  // of a side's length
   for (int node = 0; node < _nbNodes; ++node) squares += At(node).SquareDistanceTo(At(node + 1));
-  if (!(twiceArea < CrackWidth * squares)) return false;
-
-  for (int node = 0; node < _nbNodes; ++node)
-    if (sums[node] != QORMathVector()) _normals[node] = sums[node].Normalized();
-  return true;
-}
-
-bool Rim::WantsLid() const {
-  if (_isCrack) return true;
-
-  constexpr double FarLonger = 8;
-  std::vector<double> sides;
-  for (int node = 0; node < _nbNodes; ++node)
-    sides.push_back(_positions[node].DistanceTo(_positions[(node + 1) % _nbNodes]));
-  std::sort(sides.begin(), sides.end());
-  if (sides.back() > FarLonger * sides[(sides.size() - 1) / 2]) return true;
-
-  if (LiesBetweenFaces()) return true;
-  if (!_isFlat) return false;
-  // A dome can only end at a round rim. Corners and straight lines are those of a flat face.
-  constexpr double Corner = 0.7;  // a cosine
-  const auto isRoundAt = [this](int node) {
-    const double bend = (At(node) - At(node - 1)).Normalized() * (At(node + 1) - At(node)).Normalized();
-    return bend > Corner && bend < Level;
-  };
-  int nbRound = 0;
-  for (int node = 0; node < _nbNodes; ++node) nbRound += isRoundAt(node);
-  if (2 * nbRound <= _nbNodes) return true;
-
-  return 2 * _nbAtDome <= _nbNodes;
-}
-
-bool Rim::LiesBetweenFaces() const {
-  if (_isFlat) return false;
-  const auto isInPlane = [](const QORMathPoint& node, const auto& triangles) {
-    std::vector<QORMathVector> normals;
-    for (const auto& [next, last] : triangles)
-      normals.push_back(((next - node) ^ (last - node)).Normalized());
-    return std::ranges::all_of(normals,
-                               [&](const QORMathVector& normal) { return normal * normals[0] > Level; });
-  };
-  int nbInPlane = 0;
-  for (int node = 0; node < _nbNodes; ++node) nbInPlane += isInPlane(_positions[node], _adjTriangles[node]);
-  return 2 * nbInPlane > _nbNodes;
+  if (twiceArea < CrackWidth * squares) _crack = std::move(strip);
 }
 
 bool Rim::IsInPlane(const Rim& other) const {
-  constexpr double Flatness = 1e-5;  // of the rim's length
   const QORMathVector normal = _area.Normalized();
   return std::all_of(other._positions.begin(), other._positions.end(), [&](const QORMathPoint& position) {
     return std::abs((position - _positions[0]) * normal) <= Flatness * _length;
@@ -235,37 +309,47 @@ bool Rim::BoundsFaceWith(const Rim& inner) const {
   return IsInPlane(inner) && !IsBackOf(normal) && !inner.IsBackOf(normal) && RunsAround(inner._positions[0]);
 }
 
-bool Rim::BoundsWallWith(const Rim& other, int& first) const {
-  constexpr int FewestSides = 6;  // Missing triangles may face each other, too.
-  constexpr double Across = 0.5, Rounding = 1e-5;
-  if (!_isFlat || !other._isFlat || _nbNodes != other._nbNodes || _nbNodes < FewestSides) return false;
-  const QORMathVector way = other._box.GetBoxCenter() - _box.GetBoxCenter(), direction = way.Normalized();
-  const double from = _surroundings * direction / _nbNodes, to = other._surroundings * direction / _nbNodes;
-  const bool looksAway = from < -Across && to > Across,
-             isStep = std::min(std::abs(from), std::abs(to)) > Across && from * to > 0 &&
-                      _isShore != other._isShore;
-  if (!looksAway && !isStep) return false;
-  const auto isOpposite = [&](int node, int facing) {
-    return (At(node) + way).DistanceTo(other._positions[facing]) <= Rounding * _length;
-  };
-  for (first = 0; first < _nbNodes && !isOpposite(0, first);) ++first;
-  for (int node = 0; node < _nbNodes; ++node)
-    if (first == _nbNodes || !isOpposite(node, (first - node + _nbNodes) % _nbNodes)) return false;
-  return true;
+bool Rim::Looks(const QORMathVector& direction, double least) const {
+  return std::ranges::all_of(_normalsBeside,
+                             [&](const QORMathVector& normal) { return normal * direction > least; });
+}
+
+bool Rim::BoundsWallWith(const Rim& other) const {
+  if (_nbNodes > other._nbNodes) return other.BoundsWallWith(*this);
+  if (!_isFlat || !other._isFlat || std::abs(GetSize() - other.GetSize()) > Flatness * GetSize())
+    return false;
+  const QORMathVector way = other.GetCenter() - GetCenter(), ahead = way.Normalized(), back = -1 * ahead;
+  const bool looksAhead = Looks(ahead, Upright), looksBack = Looks(back, Upright),
+             otherLooksAhead = other.Looks(ahead, Upright), otherLooksBack = other.Looks(back, Upright);
+  const bool isStep =
+      _isShore != other._isShore && ((looksAhead && otherLooksAhead) || (looksBack && otherLooksBack));
+  if (!(looksBack && otherLooksAhead) && !isStep) return false;
+  return std::ranges::all_of(_positions, [&](const QORMathPoint& position) {
+    return std::ranges::any_of(other._positions, [&](const QORMathPoint& facing) {
+      return (position + way).DistanceTo(facing) <= Flatness * _length;
+    });
+  });
+}
+
+bool Rim::OpensTo(const Rim& other) const {
+  constexpr int FewestSides = 6;  // a face may lack a few triangles, too
+  if (!_isMouth || _nbNodes < FewestSides || !other._isFlat) return false;
+  const QORMathVector normal = _area.Normalized();
+  if (std::abs(other._area.Normalized() * normal) < Level) return false;
+  const QORMathVector way = ((other.GetCenter() - GetCenter()) * normal) * normal;
+  return way.Norm() > Flatness * _length &&
+         (RunsAround(other.GetCenter() - way) || other.RunsAround(GetCenter() + way));
 }
 
 bool Rim::Surrounds(const Rim& other) const {
   constexpr double Margin = 0.1;
-  return !IsShore() && other.IsShore() && other._length < _length &&
+  return _isCurved && !IsShore() && other.IsShore() && other._length < _length &&
          _surroundings * other._surroundings > 0 && IsNear(other._box.GetLow(), Margin) &&
          IsNear(other._box.GetHigh(), Margin);
 }
 
-bool IsFaceWithInnerRims(const Hole& hole) {
-  const Loop& outer = hole[0].vertices;
-  if (hole.size() == 1)
-    return std::set<int>(outer.begin(), outer.end()).size() < outer.size() && hole[0].IsFlat() &&
-           hole[0].WantsLid();
+bool IsFace(const Hole& hole) {
+  if (hole.size() == 1) return hole[0].IsFlat() && hole[0].WantsLid();
   return std::all_of(hole.begin() + 1, hole.end(),
                      [&](const Rim& inner) { return hole[0].BoundsFaceWith(inner); });
 }
@@ -292,26 +376,27 @@ std::vector<Hole> GatherIslands(std::vector<Hole> holes) {
 }
 
 void GatherWalls(std::vector<Hole>& holes) {
-  std::vector<int> order(holes.size());  // rims of equal lengths in a row
-  std::iota(order.begin(), order.end(), 0);
-  const auto getLength = [&](int hole) { return holes[hole][0].GetLength(); };
-  std::ranges::stable_sort(order, {}, getLength);
-  struct Pair {
-    double distance;
-    int from, to;
-    auto operator<=>(const Pair&) const = default;
-  };
-  std::vector<Pair> pairs;
-  constexpr double Rounding = 1e-5;
-  for (auto from = order.begin(); from != order.end(); ++from)
-    for (auto to = from + 1; to != order.end() && getLength(*to) <= (1 + Rounding) * getLength(*from); ++to)
-      if (int first; holes[*from][0].BoundsWallWith(holes[*to][0], first))
-        pairs.push_back({holes[*from][0].GetDistanceTo(holes[*to][0]), *from, *to});
-  std::ranges::sort(pairs);
-  for (const auto& [distance, from, to] : pairs) {
-    if (holes[from].size() != 1 || holes[to].size() != 1) continue;
+  // Sorted along x, so that the nearest one is found without a look at all others.
+  std::ranges::stable_sort(holes, {}, [](const Hole& hole) { return hole[0].GetCenter().x; });
+  const int nbHoles = static_cast<int>(holes.size());
+  std::vector<int> nearest(holes.size(), -1);
+  for (int from = 0; from < nbHoles; ++from) {
+    const Rim& rim = holes[from][0];
+    double distance = std::numeric_limits<double>::max();
+    for (const int step : {-1, 1})
+      for (int to = from + step; to >= 0 && to < nbHoles; to += step) {
+        const Rim& other = holes[to][0];
+        if (std::abs(other.GetCenter().x - rim.GetCenter().x) > distance) break;
+        if (rim.GetDistanceTo(other) >= distance || !rim.BoundsWallWith(other)) continue;
+        distance = rim.GetDistanceTo(other);
+        nearest[from] = to;
+      }
+  }
+  for (int from = 0; from < nbHoles; ++from) {
+    const int to = nearest[from];
+    if (to <= from || nearest[to] != from) continue;
     holes[from].push_back(holes[to][0]);
     holes[to].clear();
   }
-  std::erase_if(holes, [](const Hole& hole) { return hole.empty(); });
+  std::erase_if(holes, [](const Hole& hole) { return hole.size() != 2; });
 }

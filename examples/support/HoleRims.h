@@ -16,23 +16,25 @@ using Loop = std::vector<int>;
 /// Where several bars leave a vertex, a loop goes on with the one that makes the smallest angle across its
 /// hole.
 std::vector<Loop> FindLoops(const QORIPolyMesh& mesh, std::multimap<int, int> bars);
-/// Cuts the loops apart wherever they pass a vertex twice.
-std::vector<Loop> SplitAtRepeats(const std::vector<Loop>& loops);
+/// Cuts the loop around several flat faces that are missing into one for each, or returns the loop itself. A
+/// whole face is told by four corners in one plane at least, and a piece of one by the rest beside it.
+std::vector<Loop> SplitAtFolds(const QORIPolyMesh& mesh, const Loop& loop);
 
 /// A loop as the advancing front reads it.
 class Rim : public QORIPolyHoleBoundary {
  public:
   Rim(const QORIPolyMesh& mesh, const Loop& loop);
 
-  /// Whether a lid on its own points suits the hole better than a grown patch. It does when the rim is flat
-  /// and no dome ends there: it has corners or straight lines, as in machine parts, or lies at the end of a
-  /// tube or a cone or beside a rounded edge; when a few sides are far longer than most; and when it is a
-  /// crack, far narrower than its sides are long.
-  bool WantsLid() const;
   bool IsFlat() const { return _isFlat; }
-  /// Whether the surface is flat at most nodes of a rim that is not, as where a part lacks half of its round
-  /// wall. What is missing begins at edges there, and does not continue the surface.
-  bool LiesBetweenFaces() const;
+  /// Whether what is missing does not continue a curved surface, but begins at an edge. It does where edges
+  /// of the surface end at the rim, and at a flat rim that has corners or lies at the end of a tube, a cone
+  /// or a rounded edge.
+  bool WantsLid() const { return !_isCurved; }
+  /// Whether the rim tells the shape of a patch whose points are its own, in reverse order. Among flat faces
+  /// it does where the patch is smooth, and where two faces that end at the rim go on to a common edge.
+  bool Tells(const QORIPolyMesh& patch) const;
+  /// The triangles between the sides of a hole that is far narrower than these are long, else none.
+  const std::vector<std::array<int, 3>>& GetCrack() const { return _crack; }
   /// Whether the loop runs around a piece of surface, and not around a gap in it.
   /// The end of a tube does neither: its normals cancel each other, up to rounding.
   bool IsShore() const { return _isShore; }
@@ -42,35 +44,38 @@ class Rim : public QORIPolyHoleBoundary {
   /// that of a bore.
   bool BoundsFaceWith(const Rim& inner) const;
   /// Whether a wall is missing between this rim and the other one, as that of a bore: they are alike, and lie
-  /// in faces that look away from each other, or up a step. If so, `first` becomes the node of the other that
-  /// faces node 0; from there they run in opposite directions.
-  bool BoundsWallWith(const Rim& other, int& first) const;
+  /// in faces that look away from each other, or up a step.
+  bool BoundsWallWith(const Rim& other) const;
+  /// Whether the rim lies in the midst of a flat face, in front of the other one or behind it. Then more is
+  /// missing than two faces, such as a countersink between them.
+  bool OpensTo(const Rim& other) const;
   /// The coordinates by which a flat rim is seen from the front of its lid. Straight sides stay straight.
   std::array<int, 2> GetViewAxes() const;
-  double GetLength() const { return _length; }
-  double GetDistanceTo(const Rim& other) const {
-    return _box.GetBoxCenter().DistanceTo(other._box.GetBoxCenter());
-  }
+  QORMathPoint GetCenter() const { return _box.GetBoxCenter(); }
+  double GetDistanceTo(const Rim& other) const { return GetCenter().DistanceTo(other.GetCenter()); }
   double GetSize() const { return _box.GetDiagonal().Norm(); }
   /// Whether a point lies in the rim's box, widened by that share of its diagonal.
   bool IsNear(const QORMathPoint& point, double share) const {
     return _box.IsContaining(point, share * _box.GetDiagonal().Norm());
   }
 
-  Loop vertices;  ///< of the mesh, for each node
+  Loop vertices;         ///< of the mesh, for each node
+  std::size_t loop = 0;  ///< the number of the loop of which this is a part
 
  private:
   const QORMathPoint& At(int node) const { return _positions[(node + _nbNodes) % _nbNodes]; }
-  /// Counts the nodes of a flat rim at which the surface is part of a dome: as it bends, it gets level about
-  /// in the middle of the hole. A rounded or chamfered edge does so at once, and a cone never.
-  void CountDomeNodes(const QORIPolyMesh& mesh);
-  /// Returns whether the hole is a crack. The sides of one may lie over each other; by the normals of the
-  /// surface the front would then see a wide hole and grow a fin. So its nodes get the normals of the strip
-  /// between the sides.
-  bool TurnNormalsIfCrack();
+  /// Returns whether edges of the surface end at the rim. A rim that is not flat must also run along flat
+  /// faces, since scans have edges everywhere.
+  bool FindFacesBeside(const QORIPolyMesh& mesh);
+  /// Whether the surface around a flat rim is a dome: as it bends, it gets level about in the middle of the
+  /// hole. A rounded or chamfered edge does so at once, and a cone never.
+  bool EndsDome(const QORIPolyMesh& mesh) const;
+  void FindCrack();
   bool IsInPlane(const Rim& other) const;
   /// Whether the surface at some node is flush with a face of that normal, and faces the other way.
   bool IsBackOf(const QORMathVector& normal) const;
+  /// Whether the surface on all sides of the rim looks that way, by at least such a cosine.
+  bool Looks(const QORMathVector& direction, double least) const;
   /// Whether a flat rim runs around a point of its plane.
   bool RunsAround(const QORMathPoint& point) const;
 
@@ -78,21 +83,22 @@ class Rim : public QORIPolyHoleBoundary {
   QORMathVector _area;          ///< the way in which a lid faces
   QORMathVector _surroundings;  ///< the sum of the normals
   double _length = 0;
-  int _nbAtDome = 0;
+  std::vector<QORMathVector> _normalsBeside;  ///< of the triangles along the rim
+  std::vector<std::array<int, 3>> _crack;
   bool _isFlat = false;
   bool _isShore = false;
-  bool _isCrack = false;
+  bool _isAmongFaces = false;
+  bool _isCurved = false;
+  bool _isMouth = false;  ///< of something in a flat face
 };
 
 /// The rim of a hole, followed by the shores of the islands in it or by the inner rims of a flat face.
 using Hole = std::vector<Rim>;
 
-/// Whether a flat face with inner rims is missing. One that touches the outer rim is a part of it, which then
-/// passes a vertex twice.
-bool IsFaceWithInnerRims(const Hole& hole);
+/// Whether a flat face is missing, and not a piece of a curved surface.
+bool IsFace(const Hole& hole);
 
-/// Takes holes of one rim each, and puts each two together between which a wall is missing, the nearest ones
-/// first.
+/// Takes holes of one rim each, and leaves pairs of those between which a wall is missing.
 void GatherWalls(std::vector<Hole>& holes);
 
 /// Takes holes of one rim each, and gives each island and each inner rim to the smallest hole around it.
