@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyBoolean3DFileCoordinates.h"
 #include "PolyExceptionHR.h"
 #include "PolyMeshShells.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -58,10 +59,27 @@ MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const MeshShells& shells, bool i
   return result;
 }
 
+/// Returns how far a file may have moved the points, which it does the more the farther they are from the
+/// origin.
+double GetRounding(const QORPolyMeshImpl& mesh) {
+  Boolean3D::FileCoordinates file(nullptr);
+  QORMathPoint position;
+  for (int vertex = 1; vertex <= mesh.GetNbVertices(); ++vertex) {
+    ThrowIfFailed(mesh.GetVertexPosition(vertex, position));
+    file.Learn(position);
+  }
+  double most = 0;
+  for (int vertex = 1; vertex <= mesh.GetNbVertices(); ++vertex) {
+    ThrowIfFailed(mesh.GetVertexPosition(vertex, position));
+    most = std::max(most, file.GetStep(position));
+  }
+  return most;
+}
+
 /// Unites solids that touch or overlap. Faces that lie on each other do so only up to rounding, and the
 /// offset would widen the cracks that an exact union leaves between them. Null if it fails.
-MeshPtr UniteWithoutCracks(const QORPolyMeshImpl& solids) {
-  constexpr double RoundingOfFiles = 1e-5;  // of the size; many give six digits
+MeshPtr UniteWithoutCracks(const QORPolyMeshImpl& solids, double rounding) {
+  constexpr double LeastOfSize = 1e-5, TimesRounding = 10;  // below that, a tolerance leaves cracks
   QORMathBox box;
   for (int vertex = 1; vertex <= solids.GetNbVertices(); ++vertex) {
     QORMathPoint position;
@@ -71,7 +89,7 @@ MeshPtr UniteWithoutCracks(const QORPolyMeshImpl& solids) {
   QORPolyBodyBooleanOptions options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetDoTolerant(true);
-  options.SetOverlayingTolerance(RoundingOfFiles * box.GetDiagonal().Norm());
+  options.SetOverlayingTolerance(std::max(LeastOfSize * box.GetDiagonal().Norm(), TimesRounding * rounding));
   const auto body = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(solids);
   QORPolyBody* united = nullptr;
   if (!body) return nullptr;
@@ -98,7 +116,7 @@ zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVe
   const MeshPtr solids = TakeShells(*mesh, shells, true, isTurned), moved = MakeMesh();
   const QORMathTransformation move(shift);
   ThrowIfFailed(QORPolyMeshCopier::Copy(*solids, &move, *moved));
-  MeshPtr united = UniteWithoutCracks(*moved);
+  MeshPtr united = UniteWithoutCracks(*moved, GetRounding(*solids));
   if (!united) {
     united = MakeMesh();
     // The exact union moves them itself, since it knows from their digits how far a file has rounded them.

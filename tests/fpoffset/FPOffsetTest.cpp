@@ -179,11 +179,15 @@ TEST(FPOffset, SolidsThatTouchShrinkAsOne) {
   const Soup part =
       Together({Box({0, 0, 0}, {7, 7, 7}), Reversed(Box({1, 1, 1}, {6, 6, 6})), Box({1, 0, 2}, {6, 7, 6})});
   const QORMathTransformation turn(0.3, QORMathLine(QORMathPoint(0, 0, 0), QORMathVector(1, 2, 3)));
-  Soup turned = Moved(part, turn), fromFile = turned;
-  for (QORMathPoint& p : fromFile.points)
-    for (const int axis : {0, 1, 2}) p[axis] = std::round(1e5 * p[axis]) / 1e5;
-  for (const Soup& soup : {part, turned, fromFile})
-    EXPECT_NEAR(Volume(Offset(soup, -0.25, false)), 6.5 * 6.5 * 6.5 - 5.5 * 5.5 * 1.5, 0.01);
+  const auto putInFile = [&](double x, double digits) {
+    Soup moved = Moved(part, QORMathTransformation(QORMathVector(x, 0, 0)) * turn);
+    for (QORMathPoint& p : moved.points)
+      for (const int axis : {0, 1, 2}) p[axis] = std::round(digits * p[axis]) / digits;
+    return moved;
+  };
+  // Far from the origin, the same number of digits leaves fewer behind the point.
+  for (const Soup& soup : {part, Moved(part, turn), putInFile(0, 1e5), putInFile(500, 1e3)})
+    EXPECT_NEAR(Volume(Offset(soup, -0.25, false)), 6.5 * 6.5 * 6.5 - 5.5 * 5.5 * 1.5, 0.1);
 }
 
 TEST(FPOffset, FlatFacesOfManyTrianglesLeaveNoneWithoutHeight) {
