@@ -128,9 +128,23 @@ double GetThinness(const BooleanAttempt& attempt) {
   return attempt.RemovesThinTriangles() ? OfDetail : OfChance;
 }
 
+/// Returns true if two triangles beside a common bar lie on each other within the tolerance. Each begins with
+/// the bar.
+bool LieOnEachOther(const OrientedTriangle& a, const OrientedTriangle& b, double tolerance) {
+  const QORMathPoint start = a.GetPosition(0);
+  const QORMathVector bar = (a.GetPosition(1) - start).Normalized();
+  const auto getHeight = [&](const OrientedTriangle& triangle) {
+    const QORMathVector side = triangle.GetPosition(2) - start;
+    return side - bar * (side * bar);
+  };
+  const QORMathVector first = getHeight(a), second = getHeight(b);
+  return first * second > 0 && (first ^ second).Norm() <= tolerance * std::max(first.Norm(), second.Norm());
+}
+
 /// Returns the triangles of faces of one operand that lie on each other beside a common bar, those of one
-/// face of each pair.
+/// face of each pair. The two sides of a wall between solids whose points are rounded do so only nearly.
 KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
+  const double tolerance = overlay.GetOptions().GetOverlayingTolerance();
   KeySet<QORPolyOverlayFace*> faces;
   std::vector<OrientedTriangle> around;
   for (const Bar& bar : OverlayEdgeBarIterator(overlay)) {
@@ -141,8 +155,8 @@ KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
       return IsTriangleDegenerated(triangle.face, triangle.triangle);
     });
     const TrianglesAroundBarOrder order(around);
-    for (int i = 0; i + 1 < order.GetCount(); ++i)
-      if (order.IsInHalfPlaneOfNext(i)) faces.Insert(order[i].face);
+    for (int i = 0; i < order.GetCount(); ++i)
+      if (LieOnEachOther(order[i], order[(i + 1) % order.GetCount()], tolerance)) faces.Insert(order[i].face);
   }
   KeySet<Triangle> triangles;
   for (const QORPolyOverlayFace* face : faces)

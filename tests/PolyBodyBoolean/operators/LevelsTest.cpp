@@ -163,6 +163,22 @@ TEST(TolerantPasses, SolidsWithACommonWallOnOneFaceAreCut) {
   }
 }
 
+/// Turned, the four corners of the wall lie in one plane only up to rounding, so that its two sides enclose a
+/// hair if their diagonals cross.
+TEST(TolerantPasses, NoWallStaysBetweenSolidsOfOneBody) {
+  const Soup box = Box({0, 0, 0}, {1, 1, 1}), tool = Cube(10, 11);
+  Soup mirrored = Reversed(box);
+  for (QORMathPoint& point : mirrored.points) point.x = 2 - point.x;
+  for (int i = 0; i < Cases(20); ++i) {
+    Random random(i);
+    const QORMathTransformation tilt = RandomMotion(random);
+    for (const Soup& other : {Box({1, 0, 0}, {2, 1, 1}), mirrored}) {
+      const Soup pair = Welded(Moved(Together({box, other}), tilt));
+      ASSERT_NEAR(Area(Combine(pair, Union, tool, Tolerant())), 10 + 6, 1e-9) << i;
+    }
+  }
+}
+
 /// Where several boxes meet at an edge, rounding lets some of their walls cross, and the corners of one lie
 /// in the sides of others.
 TEST(TolerantPasses, APileOfBoxesIsOneSolid) {
