@@ -1,6 +1,7 @@
 // Rounds arcs and blocks until they lie no deeper than the sag inside their sphere or cylinder.
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "FPOffsetBlocSupplier.h"
@@ -28,31 +29,43 @@ NodeTriangle& BlocSupplier::GetOrAddArc(int node, Bar ends) {
   return entry->second;
 }
 
+// An end where bends meet in a mitre lies farther away than the distance. The arc rises towards it as the
+// mitre does: it keeps the distance from the bars, not from the node, and would else leave a pit in both
+// bends.
 void BlocSupplier::SubdivideArc(int node, Bar ends, NodeTriangle& arc) {
   const QORMathPoint center = _mesh.points[node];
-  const double squareNoise = std::max(_offset * _offset, center.ToVector().SquareNorm()) * 1e-28;
+  const QORMathVector first = _mesh.points[ends.first] - center, second = _mesh.points[ends.second] - center;
+  const double squareOffset = _offset * _offset;
+  const double squareNoise = std::max(squareOffset, center.ToVector().SquareNorm()) * 1e-28;
   const double squareChordLimit = 2 * _offset * _sag;
-  // `done` runs from the first end on, `ahead` from the second one back; the chord lies between their last
-  // points.
-  std::vector<QORMathPoint> done{_mesh.points[ends.first]}, ahead{_mesh.points[ends.second]};
+  // All are ways from the node. `done` runs from the first end on, `ahead` from the second one back; the
+  // chord lies between their last points.
+  std::vector<QORMathVector> done{_offset * first.Normalized()}, ahead{_offset * second.Normalized()};
   while (!ahead.empty()) {
     const QORMathVector chord = ahead.back() - done.back();
     const double foot =
-        chord.SquareNorm() > squareChordLimit ? (center - done.back()) * chord / chord.SquareNorm() : 0;
+        chord.SquareNorm() > squareChordLimit ? -(done.back() * chord) / chord.SquareNorm() : 0;
     if (foot > 0 && foot < 1) {
-      const QORMathVector toChord = (done.back() - center) + foot * chord;
+      const QORMathVector toChord = done.back() + foot * chord;
       arc.isDegenerate = toChord.SquareNorm() < squareNoise;
       if (arc.isDegenerate) return;
       if (toChord.SquareNorm() < _squareDepth) {
-        ahead.push_back(center + _offset * toChord.Normalized());
+        ahead.push_back(_offset * toChord.Normalized());
         continue;
       }
     }
     done.push_back(ahead.back());
     ahead.pop_back();
   }
+  const double firstRise = 1 - squareOffset / first.SquareNorm();
+  const double secondRise = 1 - squareOffset / second.SquareNorm();
+  const double squareSine = (done.front() ^ done.back()).SquareNorm();
   for (std::size_t i = 1; i + 1 < done.size(); ++i) {
-    arc.points.push_back(_mesh.AddVertex(done[i]));
+    const double rise = (firstRise * (done[i] ^ done.back()).SquareNorm() +
+                         secondRise * (done[i] ^ done.front()).SquareNorm()) /
+                        squareSine;
+    const double stretch = 1 / std::sqrt(1 - std::min(rise, std::max(firstRise, secondRise)));
+    arc.points.push_back(_mesh.AddVertex(center + stretch * done[i]));
     _mesh.vertexFiliation.AddVertexSource(arc.points.back(), node);
   }
 }

@@ -359,6 +359,18 @@ TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
   }
 }
 
+/// At an inner corner the round bends along two edges meet in a mitre, which rises above the distance.
+TEST(FPOffset, InnerCornersAreRoundedWithoutPits) {
+  Random random(7);
+  for (const double lean : {-1.5, 0.0, 1.5}) {
+    const Soup bracket = Prism({{-3, -3}, {3, -3}, {3, 0}, {0, 0}, {lean, 3}, {-3, 3}}, 0, 1);
+    for (int round = 0; round < 3; ++round) {
+      const Soup solid = Moved(bracket, RandomMotion(random));
+      EXPECT_GT(GetLeastGap(Offset(solid, 0.5, false), solid), 0.5 - 1.01 * Sag) << lean;
+    }
+  }
+}
+
 /// Where a hole closes, hundreds of triangles cross each other inside the offset. On a regular ring they do
 /// so in one line and in single points, but for rounding.
 TEST(FPOffset, HolesOfRingsClose) {
