@@ -74,6 +74,8 @@ class BlocSupplier {
   /// A new arc is cut until it meets the sag.
   NodeTriangle& GetOrAddArc(int node, Bar ends);
   void SubdivideArc(int node, Bar ends, NodeTriangle& arc);
+  /// Returns an offset vertex of the node that lies on the arc between two others, or 0.
+  int FindOffsetVertexOn(int node, Bar ends) const;
   /// Rounds the block around a node (b is 0) or a bar. Its ends take the points of their arcs.
   /// Returns false when the hull has folded on the way; the block then has its border, but is not round.
   bool SubdivideBloc(Block& block, int a, int b, const QORPolyCell* source);

@@ -25,8 +25,37 @@ void Toggle(std::set<Bar>& edges, const Corners& triangle) {
 
 NodeTriangle& BlocSupplier::GetOrAddArc(int node, Bar ends) {
   const auto [entry, isNew] = _arcs[node].try_emplace(ends);
-  if (isNew) SubdivideArc(node, ends, entry->second);
-  return entry->second;
+  NodeTriangle& arc = entry->second;
+  const int middle = isNew ? FindOffsetVertexOn(node, ends) : 0;
+  if (middle) {
+    for (const auto& [from, to] : {Bar(ends.first, middle), Bar(middle, ends.second)}) {
+      std::vector<int> points = GetOrAddArc(node, MakeBar(from, to)).points;
+      if (from > to) std::reverse(points.begin(), points.end());
+      arc.points.insert(arc.points.end(), points.begin(), points.end());
+      if (to == middle) arc.points.push_back(middle);
+    }
+  } else if (isNew) {
+    SubdivideArc(node, ends, arc);
+  }
+  return arc;
+}
+
+// Around a straight edge all offset vertices of a node lie in one plane but for rounding, and so do the caps
+// of the bars there. They cancel only if their arcs have the same points: else slits without width stay,
+// which reach down to the node.
+int BlocSupplier::FindOffsetVertexOn(int node, Bar ends) const {
+  const QORMathPoint center = _mesh.points[node];
+  const QORMathVector first = _mesh.points[ends.first] - center, second = _mesh.points[ends.second] - center;
+  const QORMathVector normal = (first ^ second).Normalized();
+  const double noise = 1e-14 * std::max(_offset, center.ToVector().Norm());
+  for (const int vertex : _directions.GetOffsetVertices(node)) {
+    if (!vertex || vertex == ends.first || vertex == ends.second) continue;
+    const QORMathVector way = _mesh.points[vertex] - center;
+    if (std::abs(way * normal) <= noise && (first ^ way) * normal > noise * _offset &&
+        (way ^ second) * normal > noise * _offset)
+      return vertex;
+  }
+  return 0;
 }
 
 // An end where bends meet in a mitre lies farther away than the distance. The arc rises towards it as the

@@ -371,6 +371,25 @@ TEST(FPOffset, InnerCornersAreRoundedWithoutPits) {
   }
 }
 
+/// All offset vertices around an upright edge lie in one plane but for rounding. That must not leave slits
+/// without width, which would reach down to where a shelf ends on the edge.
+TEST(FPOffset, ShelvesOnRoundBossesLeaveNoSlits) {
+  const std::vector<QORMathPoint2D> hexagon = RegularPolygon(6, 3);
+  Soup boss;  // six points at each height; below the shelf, at 4, only its second half is there
+  for (const double z : {0, 4, 6})
+    for (const auto& [x, y] : hexagon) boss.points.emplace_back(x, y, z);
+  boss.triangles = {{3, 5, 4},  {3, 0, 5},   {0, 3, 9},    {0, 9, 6},    {6, 8, 7},    {6, 9, 8},
+                    {6, 7, 13}, {6, 13, 12}, {7, 8, 14},   {7, 14, 13},  {8, 9, 15},   {8, 15, 14},
+                    {9, 3, 4},  {9, 4, 16},  {9, 16, 15},  {4, 5, 17},   {4, 17, 16},  {6, 12, 17},
+                    {6, 17, 5}, {6, 5, 0},   {12, 13, 14}, {12, 14, 15}, {12, 15, 16}, {12, 16, 17}};
+  ASSERT_TRUE(IsClosed(boss));
+  Random random(8);
+  for (int round = 0; round < 8; ++round) {
+    const Soup solid = Moved(boss, RandomMotion(random));
+    EXPECT_GT(GetLeastGap(Offset(solid, 0.3, false), solid), 0.9 * 0.3 - Sag);
+  }
+}
+
 /// Where a hole closes, hundreds of triangles cross each other inside the offset. On a regular ring they do
 /// so in one line and in single points, but for rounding.
 TEST(FPOffset, HolesOfRingsClose) {
