@@ -261,10 +261,12 @@ void QORPolyOverlayBodyBuilder::UpdateDimensions() {
   };
   std::optional<bool>* const dimensions = attributes->dimensions;
 
-  // Sheets may have become a solid. Only a closed skin, which is declared to be none, stays what it was.
+  // Sheets may have become a solid. Only where a client declared a closed body a skin, the result stays one.
   const auto isClosedSkin = [](const QORPolyOverlayOperand* operand) {
-    return operand->body && QORPolyIsSkinBody(*operand->body) == S_OK &&
-           QORPolyBodyIsClosed::IsBodyClosed(*operand->body) == S_OK;
+    const QORPolyBody* const given = operand->body.get();
+    return given && given->GetNbFaces() > 0 && given->GetAttributes() &&
+           given->GetAttributes()->dimensions[3] == false &&
+           QORPolyBodyIsClosed::IsBodyClosed(*given) == S_OK;
   };
   if (!_volumes && dimensions[3] == false && !any(_assembly.overlay.GetOperands(), isClosedSkin))
     Poly::LetShapeTellSolid(*_assembly.body);
