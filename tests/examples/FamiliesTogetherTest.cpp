@@ -3,28 +3,35 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <tuple>
+#include <utility>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
+#include "Program.h"
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyArea.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyDistance.h"
 #include "QORPolyBodyGeoChecker.h"
+#include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyInclusion.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodySelfIntersector.h"
 #include "QORPolyBodySolidOrientationChecker.h"
 #include "QORPolyBodyVolume.h"
 #include "QORPolyExactBoolean3D.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
+/// The diagonals of opposite sides run the other way, so those of boxes that stand on each other cross.
 void AddBox(Mesh& mesh, const QORMathPoint& low, const QORMathPoint& high) {
   const int first = static_cast<int>(mesh.points.size());
   for (int i = 0; i < 8; ++i)
     mesh.points.emplace_back(i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z);
   for (const auto& [a, b, c, d] :
-       {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}}) {
+       {std::array{0, 2, 3, 1}, {5, 7, 6, 4}, {0, 1, 5, 4}, {6, 7, 3, 2}, {0, 4, 6, 2}, {3, 7, 5, 1}}) {
     mesh.triangles.push_back({first + a, first + b, first + c});
     mesh.triangles.push_back({first + a, first + c, first + d});
   }
@@ -95,6 +102,37 @@ TEST(FamiliesTogether, ResultOfBooleanIsRefinedForItsDistances) {
   for (const auto& corners : mesh.triangles)
     for (int k = 0; k < 3; ++k)
       ASSERT_LE(mesh.points[corners[k]].DistanceTo(mesh.points[corners[(k + 1) % 3]]), Longest);
+}
+
+/// Where one block stands on another, the diagonals of their slanted sides cross but for rounding.
+TEST(FamiliesTogether, BlocksThatShareCornersHealWithAndWithoutLids) {
+  Mesh blocks;
+  AddBox(blocks, {0, 0, 0}, {3, 5, 6});
+  AddBox(blocks, {0, 5, 6}, {3, 11, 11});
+  AddBox(blocks, {3, 5, 6}, {6, 11, 11});
+  AddBox(blocks, {3, 0, 6}, {6, 5, 11});
+  JoinEqualPoints(blocks);
+  QORPolyBodyHealingWithOverlayOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  options.SetContactMode(QORPolyBodyHealingWithOverlayOptions::ContactExactConformity);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(QORPolyBodyHealingWithOverlayOptions::KeepAllTouchingVolumes);
+  for (int angle = 0; angle < 15; ++angle) {
+    const double c = std::cos(angle), s = std::sin(angle);
+    Mesh slanted = blocks;
+    for (auto& [x, y, z] : slanted.points) {
+      std::tie(x, y) = std::pair(c * x - s * y, s * x + c * y);
+      std::tie(y, z) = std::pair(c * y - s * z, s * y + c * z);
+    }
+    for (const bool withLids : {false, true}) {
+      options.SetFillTheHoles(withLids);
+      QORPolyBodyHealingWithOverlay healing(&options);
+      EXPECT_EQ(healing.Run(*MakePieces(slanted), nullptr, 0), S_OK);
+      const auto solid = healing.GetResult(nullptr);
+      ASSERT_TRUE(solid);
+      EXPECT_NEAR(GetVolume(GetMesh(*solid)), 90 + 90 + 90 + 75, 1e-9) << angle << withLids;
+    }
+  }
 }
 
 }  // namespace

@@ -239,7 +239,7 @@ HRESULT HealingRun::ExactContacts(QORProgressCallback* progress) {
   for (const QORPolyOverlayOperand* operand : _overlay->GetOperands())
     for (const QORPolyOverlayVertex* vertex : operand->vertices)
       GetOrCreateTip(*_overlay, Tip(vertex->id, 0));
-  if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
+  if (SUCCEEDED(code)) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
   if (SUCCEEDED(code) && FillsHoles()) {
     const FlatTrianglesInPlay noHoles(*_overlay);
     code = FillHoles(zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
