@@ -364,8 +364,8 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
     return std::binary_search(given.begin(), given.end(), GetCorners(mesh, a, b, c));
   };
   std::vector<Part*> outermostFirst;
-  int nbAll = 0,
-      nbOdd = 0;  // triangles that were given, and those that faced otherwise than most around them
+  // Triangles that were given, and those that faced otherwise than most around them.
+  int nbAll = 0, nbOdd = 0;
   for (auto& entry : parts) {
     Part& part = entry.second;
     for (const auto& [a, b, c] : part.triangles) {
