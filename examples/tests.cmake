@@ -88,6 +88,8 @@ set_tests_properties(example_fillholes_channel PROPERTIES PASS_REGULAR_EXPRESSIO
 # A flat face between leaning walls, and no dome.
 add_test(NAME example_fillholes_roof COMMAND example_fillholes ${data}/roof.obj ${PROJECT_BINARY_DIR}/roof.obj)
 set_tests_properties(example_fillholes_roof PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 20.78")
+add_test(NAME example_fillholes_cone COMMAND example_fillholes ${data}/cone.obj ${PROJECT_BINARY_DIR}/cone.obj)
+set_tests_properties(example_fillholes_cone PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 453[56]")
 # Two tubes in each other lack all ends: four rims in one plane, and faces between the first two and the last two of them.
 add_test(NAME example_fillholes_tubes COMMAND example_fillholes ${data}/tubes.obj ${PROJECT_BINARY_DIR}/tubes.obj)
 set_tests_properties(example_fillholes_tubes PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 1140 area 1456 ")
@@ -101,6 +103,8 @@ add_test(NAME example_fillholes_stair COMMAND example_fillholes ${data}/stair.ob
 set_tests_properties(example_fillholes_stair PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 1160 area 832 ")
 add_test(NAME example_fillholes_nick COMMAND example_fillholes ${data}/nick.obj ${PROJECT_BINARY_DIR}/nick.obj)
 set_tests_properties(example_fillholes_nick PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 11520 area 4368 ")
+add_test(NAME example_fillholes_angle COMMAND example_fillholes ${data}/angle.obj ${PROJECT_BINARY_DIR}/angle.obj)
+set_tests_properties(example_fillholes_angle PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 5760 area 4392 ")
 # Their rims do not tell how far the corner reached, nor what was in the plate.
 add_test(NAME example_fillholes_corner COMMAND example_fillholes ${data}/corner.obj ${PROJECT_BINARY_DIR}/corner.obj)
 set_tests_properties(example_fillholes_corner PROPERTIES PASS_REGULAR_EXPRESSION "1 stay open; 0 patches")

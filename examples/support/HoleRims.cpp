@@ -30,6 +30,24 @@ QORMathVector ReadNormal(const QORIPolyMesh& mesh, int triangle) {
   return ((p[1] - p[0]) ^ (p[2] - p[0])).Normalized();
 }
 
+/// Twice the area of a flat loop.
+double GetArea(const QORIPolyMesh& mesh, const Loop& loop) {
+  const QORMathPoint first = ReadPosition(mesh, loop[0]);
+  QORMathVector sum;
+  for (std::size_t i = 2; i < loop.size(); ++i)
+    sum += (ReadPosition(mesh, loop[i]) - first) ^ (ReadPosition(mesh, loop[i - 1]) - first);
+  return sum.Norm();
+}
+
+/// Whether the surface has an edge at the vertex.
+bool IsAtEdge(const QORIPolyMesh& mesh, int vertex) {
+  QORRawCollint around;
+  mesh.GetTriangleNeighborsOfVertex(vertex, around);
+  const QORMathVector normal = ReadNormal(mesh, around[1]);
+  return std::ranges::any_of(around,
+                             [&](int triangle) { return ReadNormal(mesh, triangle) * normal < Smooth; });
+}
+
 /// Cuts one flat face after the other off the loop, that with the most corners first. Each is a whole face,
 /// or each is a piece of one, which goes on beside the loop. Returns none if something else is left.
 std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePieces) {
@@ -47,28 +65,47 @@ std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePiec
 
   struct Run {
     int first = 0, nbBars = 0, nbCorners = 0;
+    int next = 1;  // bars on, another run may be better; those that begin before are parts of this one
+    bool isFace = false;
   };
   // Follows the loop from a node on for as long as it stays in a plane.
   const auto getRun = [&](int first) {
     const int nbNodes = static_cast<int>(loop.size());
     const auto at = [&](int node) { return ReadPosition(mesh, loop[(first + node) % nbNodes]); };
-    QORMathVector normal, last = (at(1) - at(0)).Normalized();
+    QORMathVector normal, last = (at(1) - at(0)).Normalized(), straight = last, area;
     const auto isInPlane = [&](const QORMathPoint& position) {
       return std::abs((position - at(0)) * normal) <= Flatness * length;
     };
     Run run{first, 1, 2};
     for (; run.nbBars < nbNodes - 1; ++run.nbBars) {
-      const QORMathVector way = (at(run.nbBars + 1) - at(run.nbBars)).Normalized();
-      if (normal == QORMathVector() && way * last < Level) normal = (last ^ way).Normalized();
-      if (!isInPlane(at(run.nbBars + 1))) break;
+      const QORMathPoint here = at(run.nbBars), there = at(run.nbBars + 1);
+      const QORMathVector way = (there - here).Normalized();
+      const bool bends = way * straight < Level;
+      if (normal == QORMathVector() && bends) normal = (straight ^ way).Normalized();
+      if (!isInPlane(there)) break;
+      if (bends) run.next = run.nbBars, straight = way;
       run.nbCorners += way * last < Smooth;
       last = way;
+      area += (here - at(0)) ^ (there - at(0));
     }
+    if (run.nbBars == nbNodes - 1) ++run.nbBars;  // that which closes the loop
     bool isPiece = false;
-    for (int bar = 0; bar < run.nbBars; ++bar)
-      if (const auto third = beside.find(loop[(first + bar) % nbNodes]); third != beside.end())
-        isPiece |= isInPlane(ReadPosition(mesh, third->second));
-    return isPiece == arePieces ? run : Run();
+    // A whole face has none beside it in its plane, and a piece does not fold back onto the other one.
+    int nbRefused = 0;  // bars up to the last one where it is otherwise
+    for (int bar = 0; bar < run.nbBars; ++bar) {
+      const auto third = beside.find(loop[(first + bar) % nbNodes]);
+      if (third == beside.end()) continue;
+      const QORMathPoint position = ReadPosition(mesh, third->second);
+      if (!isInPlane(position)) continue;
+      const bool goesOn = ((at(bar + 1) - at(bar)) ^ (position - at(bar))) * area < 0;
+      if (arePieces && goesOn)
+        isPiece = true;
+      else
+        nbRefused = bar + 1;
+    }
+    run.isFace = nbRefused == 0 && isPiece == arePieces;
+    if (nbRefused > 0) run.next = std::min(run.next, nbRefused);
+    return run;
   };
 
   // Three corners always lie in a plane, and tell no whole face.
@@ -77,12 +114,15 @@ std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePiec
   for (;;) {
     const int nbNodes = static_cast<int>(loop.size());
     Run best;
-    for (int node = 0; node < nbNodes && best.nbBars < nbNodes - 1; ++node)
-      if (const Run run = getRun(node); run.nbCorners > best.nbCorners || run.nbBars == nbNodes - 1)
-        best = run;
-    if (best.nbBars == nbNodes - 1) {
-      faces.push_back(loop);
-      return faces;
+    for (int node = 0; node < nbNodes;) {
+      const Run run = getRun(node);
+      if (run.nbBars == nbNodes) {
+        if (arePieces && !run.isFace) return {};
+        faces.push_back(loop);
+        return faces;
+      }
+      if (run.isFace && run.nbCorners > best.nbCorners) best = run;
+      node += run.next;
     }
     if (best.nbCorners < fewestCorners) return {};
     std::ranges::rotate(loop, loop.begin() + best.first);
@@ -121,9 +161,16 @@ std::vector<Loop> FindLoops(const QORIPolyMesh& mesh, std::multimap<int, int> ba
 }
 
 std::vector<Loop> SplitAtFolds(const QORIPolyMesh& mesh, const Loop& loop) {
-  for (const bool arePieces : {false, true})
-    if (const std::vector<Loop> faces = CutIntoFaces(mesh, loop, arePieces); !faces.empty()) return faces;
-  return {loop};
+  // Four corners may also lie in a plane by chance, as in the diagonal of a block. Such faces are larger.
+  std::vector<Loop> best{loop};
+  double leastArea = std::numeric_limits<double>::max();
+  for (const bool arePieces : {false, true}) {
+    std::vector<Loop> faces = CutIntoFaces(mesh, loop, arePieces);
+    double area = 0;
+    for (const Loop& face : faces) area += GetArea(mesh, face);
+    if (!faces.empty() && area < leastArea) best = std::move(faces), leastArea = area;
+  }
+  return best;
 }
 
 Rim::Rim(const QORIPolyMesh& mesh, const Loop& loop)
@@ -169,12 +216,7 @@ bool Rim::FindFacesBeside(const QORIPolyMesh& mesh) {
     }
     nbFlat += isFlat;
   }
-  const bool hasEdges = std::ranges::any_of(vertices, [&](int vertex) {
-    mesh.GetTriangleNeighborsOfVertex(vertex, around);
-    const QORMathVector normal = ReadNormal(mesh, around[1]);
-    return std::ranges::any_of(around,
-                               [&](int triangle) { return ReadNormal(mesh, triangle) * normal < Smooth; });
-  });
+  const bool hasEdges = std::ranges::any_of(vertices, [&](int vertex) { return IsAtEdge(mesh, vertex); });
   return hasEdges && (_isFlat || 2 * nbFlat > _nbNodes);
 }
 
@@ -232,7 +274,7 @@ bool Rim::EndsDome(const QORIPolyMesh& mesh) const {
       int corners[3];
       mesh.GetTriangle(triangle, corners);
       for (const int corner : corners) {
-        if (onRim.contains(corner)) continue;
+        if (onRim.contains(corner) || IsAtEdge(mesh, corner)) continue;  // an edge is no bend
         QORMathVector normal;
         QORPolyMeshNormalComputer::ComputeVertexNormal(mesh, corner, normal);
         outerSlope += getSlope(normal);
