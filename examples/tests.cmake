@@ -105,6 +105,8 @@ add_test(NAME example_fillholes_nick COMMAND example_fillholes ${data}/nick.obj 
 set_tests_properties(example_fillholes_nick PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 11520 area 4368 ")
 add_test(NAME example_fillholes_angle COMMAND example_fillholes ${data}/angle.obj ${PROJECT_BINARY_DIR}/angle.obj)
 set_tests_properties(example_fillholes_angle PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 5760 area 4392 ")
+add_test(NAME example_fillholes_leg COMMAND example_fillholes ${data}/leg.obj ${PROJECT_BINARY_DIR}/leg.obj)
+set_tests_properties(example_fillholes_leg PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 5760 area 4392 ")
 # Their rims do not tell how far the corner reached, nor what was in the plate.
 add_test(NAME example_fillholes_corner COMMAND example_fillholes ${data}/corner.obj ${PROJECT_BINARY_DIR}/corner.obj)
 set_tests_properties(example_fillholes_corner PROPERTIES PASS_REGULAR_EXPRESSION "1 stay open; 0 patches")

@@ -33,7 +33,7 @@ std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& edito
 
 /// Closes a hole on the points of its rim alone, with the least area, by triangles that cross nothing and
 /// need no bar which the mesh already has. Returns the triangles, none if there is no such patch, if the rim
-/// does not tell its shape, or if the search takes more than about half a second.
+/// does not tell its shape, or if several attempts fail.
 Patch SpanRim(const Rim& rim, Editor& editor);
 
 /// Adds those patches that cross nothing but other pieces of the surface, as where pins run through a

@@ -49,7 +49,8 @@ bool IsAtEdge(const QORIPolyMesh& mesh, int vertex) {
 }
 
 /// Cuts one flat face after the other off the loop, that with the most corners first. Each is a whole face,
-/// or each is a piece of one, which goes on beside the loop. Returns none if something else is left.
+/// or each is a piece of one, which goes on beside the loop; the last one may be either. Returns none if
+/// something else is left.
 std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePieces) {
   double length = 0;
   std::map<int, int> beside;  // by a bar's first vertex, the third corner of the triangle at the bar
@@ -109,7 +110,8 @@ std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePiec
   };
 
   // Three corners always lie in a plane, and tell no whole face.
-  const int fewestCorners = arePieces ? 3 : 4;
+  constexpr int WholeCorners = 4;
+  const int fewestCorners = arePieces ? 3 : WholeCorners;
   std::vector<Loop> faces;
   for (;;) {
     const int nbNodes = static_cast<int>(loop.size());
@@ -117,7 +119,7 @@ std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePiec
     for (int node = 0; node < nbNodes;) {
       const Run run = getRun(node);
       if (run.nbBars == nbNodes) {
-        if (arePieces && !run.isFace) return {};
+        if (arePieces && !run.isFace && run.nbCorners < WholeCorners) return {};
         faces.push_back(loop);
         return faces;
       }
@@ -161,11 +163,13 @@ std::vector<Loop> FindLoops(const QORIPolyMesh& mesh, std::multimap<int, int> ba
 }
 
 std::vector<Loop> SplitAtFolds(const QORIPolyMesh& mesh, const Loop& loop) {
-  // Four corners may also lie in a plane by chance, as in the diagonal of a block. Such faces are larger.
+  // Corners may also lie in a plane by chance, as in the diagonal of a block. Such faces are mostly larger.
   std::vector<Loop> best{loop};
   double leastArea = std::numeric_limits<double>::max();
   for (const bool arePieces : {false, true}) {
     std::vector<Loop> faces = CutIntoFaces(mesh, loop, arePieces);
+    // Whole faces alone, without half of one at the end, leave little doubt.
+    if (!arePieces && !faces.empty() && faces.back().size() > 3) return faces;
     double area = 0;
     for (const Loop& face : faces) area += GetArea(mesh, face);
     if (!faces.empty() && area < leastArea) best = std::move(faces), leastArea = area;
