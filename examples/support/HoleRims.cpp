@@ -110,8 +110,7 @@ std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePiec
   };
 
   // Three corners always lie in a plane, and tell no whole face.
-  constexpr int WholeCorners = 4;
-  const int fewestCorners = arePieces ? 3 : WholeCorners;
+  const int fewestCorners = arePieces ? 3 : 4;
   std::vector<Loop> faces;
   for (;;) {
     const int nbNodes = static_cast<int>(loop.size());
@@ -119,7 +118,7 @@ std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePiec
     for (int node = 0; node < nbNodes;) {
       const Run run = getRun(node);
       if (run.nbBars == nbNodes) {
-        if (arePieces && !run.isFace && run.nbCorners < WholeCorners) return {};
+        if (arePieces && !run.isFace && nbNodes == 3) return {};
         faces.push_back(loop);
         return faces;
       }
