@@ -126,7 +126,7 @@ std::vector<Loop> CutIntoFaces(const QORIPolyMesh& mesh, Loop loop, bool arePiec
       node += run.next;
     }
     if (best.nbCorners < fewestCorners) return {};
-    std::ranges::rotate(loop, loop.begin() + best.first);
+    std::rotate(loop.begin(), loop.begin() + best.first, loop.end());
     faces.emplace_back(loop.begin(), loop.begin() + best.nbBars + 1);
     loop.erase(loop.begin() + 1, loop.begin() + best.nbBars);
     beside.erase(loop.front());
