@@ -69,8 +69,8 @@ class QOR_EXPORT QORPolyExactBoolean3D {
   HRESULT Run(WindingRule& rule, QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
 
   /// Leaves the surface that can be reached from outside, without sheets that have the outside on both sides,
-  /// and compacts the mesh. The mesh may be open and turned in any way. What comes out is one operand: its
-  /// triangles get no multiplicities.
+  /// and compacts the mesh. The mesh may be open and turned in any way. What comes out is one operand: if the
+  /// mesh has multiplicities, all triangles belong to the surface of the first operand afterwards.
   HRESULT RunEnvelopComputation(QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
 
  private:

@@ -390,6 +390,8 @@ TEST(ExactBooleanRuns, Envelopes) {
                {test::Together({Cube(0, 1), fin, Cube(4, 6)}), 9, 2}};
   for (const auto& [soup, volume, nbSolids] : cases) {
     const auto mesh = test::MakeMesh(soup);
+    const auto marks = QORPolyMeshTriangleMultiplicityLayer::New(*mesh);  // as an earlier boolean leaves them
+    for (int t = 1; t <= mesh->GetMaxTriangleIndex(); ++t) ASSERT_EQ(marks->Set(t, -1, 0), S_OK);
     BodyPtr body;
     ASSERT_EQ(QORPolyExactBoolean3D().RunEnvelopComputation(*mesh, &body), S_OK);
     EXPECT_NEAR(VolumeOf(body), volume, 1e-10);
@@ -398,6 +400,8 @@ TEST(ExactBooleanRuns, Envelopes) {
     EXPECT_TRUE(test::IsManifold(envelope)) << volume;
     EXPECT_EQ(mesh->GetMaxTriangleIndex(), static_cast<int>(envelope.triangles.size()));
     EXPECT_EQ(mesh->GetMaxVertexIndex(), static_cast<int>(envelope.points.size()));
+    ASSERT_EQ(QORPolyExactBoolean3D().Run(Union, *mesh, &body), S_OK);
+    EXPECT_NEAR(VolumeOf(body), volume, 1e-10);
   }
 }
 

@@ -19,6 +19,8 @@ class MeshWriter {
   void WriteTriangles();
   /// Gives the mesh a new layer, in which each triangle has the multiplicities of its piece.
   void WriteMultiplicities() const;
+  /// Replaces the multiplicities that the mesh has had, if any: each triangle belongs to the first operand.
+  void WriteOneOperand() const;
   /// Lets the mesh remember the triangles that nothing has touched: each two of them are apart.
   void RememberApart(ThreadMode mode) const;
   /// Closes the gaps in the numbers of the mesh, if it can do that.

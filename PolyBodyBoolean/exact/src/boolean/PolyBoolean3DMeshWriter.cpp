@@ -97,6 +97,13 @@ void MeshWriter::WriteMultiplicities() const {
   }
 }
 
+void MeshWriter::WriteOneOperand() const {
+  if (!QORPolyMeshTriangleMultiplicityLayer::Find(_mesh)) return;
+  const auto layer = QORPolyMeshTriangleMultiplicityLayer::New(_mesh);
+  for (const int triangle : _triangles)
+    if (triangle != 0) ThrowIfFailed(layer->Set(triangle, 1, 0));
+}
+
 void MeshWriter::RememberApart(ThreadMode mode) const {
   const auto* const own = dynamic_cast<const QORPolyMeshImpl*>(&_mesh);
   if (!own) return;

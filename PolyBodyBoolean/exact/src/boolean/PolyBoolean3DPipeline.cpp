@@ -144,6 +144,7 @@ void Pipeline::KeepEnvelope(zul::SharedPtr<QORPolyBody>* result) {
 
   MeshWriter writer(_operands, arrangement, boundary);
   writer.WriteTriangles();
+  writer.WriteOneOperand();
   writer.Compact();
   if (result) *result = BuildResultBody(boundary, _operands.GetWorkingMesh(), writer.GetTriangleNumbers());
 }
