@@ -21,7 +21,8 @@ class QOR_EXPORT QORPolyMeshBodyBoolean {
   QORPolyMeshBodyBoolean& operator=(const QORPolyMeshBodyBoolean& other);
   ~QORPolyMeshBodyBoolean();
 
-  /// Discards what `Run` has computed. Options without an overlaying tolerance get that of the constructor.
+  /// Results that are asked for after this are computed anew. Options without an overlaying tolerance get
+  /// that of the constructor.
   void SetOptions(const QORPolyBodyBooleanOptions& options);
 
   /// Cuts the operands along each other, in place of those of an earlier run. The meshes are counted and

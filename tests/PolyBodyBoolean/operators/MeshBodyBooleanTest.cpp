@@ -26,6 +26,8 @@ TEST(MeshBodyBoolean, GivesClosedMeshesRunAfterRun) {
   ASSERT_EQ(boolean.Run(*cube, nullptr, *cube, &near), S_OK);
   EXPECT_NEAR(VolumeOfResult(boolean, QORPolyBoolean::eBooleanUnion), 122, 1e-12);
   EXPECT_NEAR(VolumeOfResult(boolean, QORPolyBoolean::eBooleanSubtraction), 58, 1e-12);
+  boolean.SetOptions(QORPolyBodyBooleanOptions());
+  EXPECT_NEAR(VolumeOfResult(boolean, QORPolyBoolean::eBooleanIntersection), 6, 1e-12);
   // Copies take over the options, not the results.
   QORPolyMeshBodyBoolean assigned;
   assigned = boolean;

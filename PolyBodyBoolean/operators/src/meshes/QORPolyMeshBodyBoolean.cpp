@@ -61,7 +61,8 @@ QORPolyMeshBodyBoolean::QORPolyMeshBodyBoolean(const QORPolyMeshBodyBoolean& oth
 QORPolyMeshBodyBoolean& QORPolyMeshBodyBoolean::operator=(const QORPolyMeshBodyBoolean& other) {
   if (this == &other) return *this;
   _tolerance = other._tolerance;
-  SetOptions(other._options);
+  _options = other._options;
+  Reset();
   return *this;
 }
 
@@ -76,7 +77,7 @@ void QORPolyMeshBodyBoolean::Reset() {
 
 void QORPolyMeshBodyBoolean::SetOptions(const QORPolyBodyBooleanOptions& options) {
   _options = options;
-  Reset();
+  _boolean->SetOptions(options);
 }
 
 HRESULT QORPolyMeshBodyBoolean::Run(QORIPolyMesh& first, const QORMathTransformation* firstTransformation,
