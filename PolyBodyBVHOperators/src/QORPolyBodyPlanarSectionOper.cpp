@@ -41,10 +41,12 @@ class QORPolyPlanarSectionFaceIter final : public QORIPolySurfaceIterator {
   int _position = 1;
 };
 
-/// Returns true if both are finite: a plane, and the position of what it cuts, which may be null.
-bool AreFinite(const QORMathPlane& plane, const QORMathTransformation* transformation) {
+/// Returns true if a plane has a direction, and both it and the position of what it cuts are finite. The
+/// position may be null.
+bool AreUsable(const QORMathPlane& plane, const QORMathTransformation* transformation) {
   const QORMathPoint point = transformation ? *transformation * QORMathPoint(1, 1, 1) : QORMathPoint();
-  return plane.GetOrigin().IsFinite() && std::isfinite(plane.GetNormal().SquareNorm()) && point.IsFinite();
+  const double length = plane.GetNormal().SquareNorm();
+  return length > 0 && std::isfinite(length) && plane.GetOrigin().IsFinite() && point.IsFinite();
 }
 
 }  // namespace
@@ -116,7 +118,7 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolySur
                                           std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
                                           std::unique_ptr<QORPolyPolygonBarSurfaceLayer>& surfaces,
                                           const QORPolySpatialPartition2D* partition) {
-  if (!AreFinite(plane, GetTransformation())) return E_INVALIDARG;
+  if (!AreUsable(plane, GetTransformation())) return E_INVALIDARG;
   if (!(plane.GetNormal() == _normal)) {
     _intersectors->byMeshAndRole.clear();
     _normal = plane.GetNormal();
@@ -162,7 +164,7 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolyCur
                                           std::unique_ptr<QORPolyPolygon2D>& polygon,
                                           std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
                                           const QORPolySpatialPartition2D* partition) {
-  if (!AreFinite(plane, GetTransformation())) return E_INVALIDARG;
+  if (!AreUsable(plane, GetTransformation())) return E_INVALIDARG;
   auto section = std::make_unique<QORPolyPolygon2D>();
   auto places = std::make_unique<QORPolyPolygonVertex3DPositionLayer>();
   HRESULT result = S_OK;

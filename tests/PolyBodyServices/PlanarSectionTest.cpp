@@ -39,6 +39,7 @@ TEST(PlanarSection, OfACube) {
   EXPECT_EQ(section.Run(oper, QORMathPlane({9, 9, 9}, {1, 1, 1})), S_FALSE);
   EXPECT_EQ(section.polygon, nullptr);
   EXPECT_EQ(section.Run(oper, QORMathPlane({NAN, 0, 0}, {0, 0, 1})), E_INVALIDARG);
+  EXPECT_EQ(section.Run(oper, QORMathPlane({0, 0, 0}, {0, 0, 0})), E_INVALIDARG);
 }
 
 /// Through faces, edges and corners, and between them, in any direction.

@@ -10,7 +10,7 @@ class QOR_EXPORT QORMathPlane {
  public:
   /// The plane z = 0.
   QORMathPlane() = default;
-  /// The normal may have any length.
+  /// The normal may have any length but 0: that makes no plane, its normal stays 0, and operators refuse it.
   QORMathPlane(const QORMathPoint& origin, const QORMathVector& normal);
   /// The directions have to be orthonormal.
   QORMathPlane(const QORMathPoint& origin, const QORMathVector& first, const QORMathVector& second)
