@@ -100,6 +100,16 @@ class Scanner {
     return {start, _at};
   }
 
+  double Coordinate() {
+    const char* const start = _at + (*_at == '+');
+    double value = 0;
+    const auto [next, error] = std::from_chars(start, _end, value);
+    _at = next;
+    if (error == std::errc::invalid_argument || !IsAtEndOfWord()) Fail("a coordinate is expected");
+    if (error != std::errc()) value = std::strtod(start, nullptr);  // too large, or too small and so 0
+    if (!std::isfinite(value)) Fail("a coordinate is not finite");
+    return value;
+  }
   /// Three coordinates on this line.
   QORMathPoint Point() {
     QORMathPoint point;
@@ -124,17 +134,6 @@ class Scanner {
   bool IsAtEndOfWord() const {
     const bool goesOnBelow = *_at == '\\' && (Peek(1) == '\n' || Peek(1) == '\r');
     return _at == _end || *_at == '#' || goesOnBelow || std::isspace(static_cast<unsigned char>(*_at));
-  }
-
-  double Coordinate() {
-    const char* const start = _at + (*_at == '+');
-    double value = 0;
-    const auto [next, error] = std::from_chars(start, _end, value);
-    _at = next;
-    if (error == std::errc::invalid_argument || !IsAtEndOfWord()) Fail("a coordinate is expected");
-    if (error != std::errc()) value = std::strtod(start, nullptr);  // too large, or too small and so 0
-    if (!std::isfinite(value)) Fail("a coordinate is not finite");
-    return value;
   }
 
   /// Replaces what has been passed by the next piece, which ends with a whole line.
@@ -250,8 +249,10 @@ Mesh ReadOff(const std::string& fileName) {
   const int nbFaces = count(2);
   scanner.NextLine();  // a count of edges, which nobody needs
   for (QORMathPoint& point : mesh.points) {
-    find();
-    point = scanner.Point();
+    for (int axis = 0; axis < 3; ++axis) {
+      find();
+      point[axis] = scanner.Coordinate();
+    }
     scanner.NextLine();  // colours and normals
   }
   PolygonCutter cutter(mesh);
@@ -261,7 +262,7 @@ Mesh ReadOff(const std::string& fileName) {
     corners.resize(count(2));
     if (corners.size() < 3) scanner.Fail("a face needs three corners");
     for (int& corner : corners) {
-      if (!scanner.SkipBlanks()) scanner.Fail("a face has fewer corners than it says");
+      find();
       const long long number = scanner.Integer();
       if (number < 0 || number >= static_cast<long long>(mesh.points.size()))
         scanner.Fail("there is no point " + std::to_string(number));

@@ -68,7 +68,7 @@ TEST_F(MeshFile, ReadsWhatOtherProgramsWrite) {
   const Mesh coloured = Read(
       "coloured.off", "COFF # a comment\n\n4 1 4\n0 0 0 9 9 9 9\n2 0 0\n2 2 0\r\n0 2 0\n4 0 1 2 3 0.1 0.2");
   EXPECT_DOUBLE_EQ(Area(coloured), 4);
-  EXPECT_DOUBLE_EQ(Area(Read("short.off", "OFF 3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 2")), 0.5);
+  EXPECT_DOUBLE_EQ(Area(Read("short.off", "OFF 3 1 0\n0 0\n0\n1 0 0\n0 1 0\n3 0\n 1 2")), 0.5);
 }
 
 TEST_F(MeshFile, MayBeMuchLargerThanWhatIsReadAtOnce) {
@@ -142,8 +142,8 @@ TEST_F(MeshFile, SaysWhatIsWrongAndWhere) {
       {"a.off", "OFF\n-1 1 0\n", ":2: a count does not fit the size of the file"},
       {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n", "the file ends too early"},
       {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 3\n", ":6: there is no point 3"},
-      {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1", ":6: a face has fewer corners than it says"},
-      {"a.off", "OFF\n3 1 0\n0 0 0\n1 0\n0 1 0\n3 0 1 2\n", ":4: a point needs three coordinates"},
+      {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1", ":6: the file ends too early"},
+      {"a.off", "OFF\n3 1 0\n0 0 0\n1 0\n0 1 0\n3 0 1 2\n", "the file ends too early"},
       {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n3 0 2 1\n", ":7: the file goes on"},
       {"a.off", "4OFF\n0 0 0\n", ":1: the file does not start with OFF"},
       {"a.stl", "", "neither an .obj nor an .off file"},
