@@ -23,7 +23,8 @@ target_include_directories(qorpoly INTERFACE "$<BUILD_INTERFACE:${includes}>" $<
 # Before version 1.0 every minor version may change what clients see.
 set_target_properties(qorpoly PROPERTIES VERSION ${PROJECT_VERSION}
                                          SOVERSION ${PROJECT_VERSION_MAJOR}.${PROJECT_VERSION_MINOR}
-                                         LINKER_LANGUAGE CXX)
+                                         LINKER_LANGUAGE CXX
+                                         SYSTEM ON)  # clients' warnings do not concern our headers
 add_library(qorpoly::qorpoly ALIAS qorpoly)
 
 if(QOR_INSTALL)
@@ -32,5 +33,7 @@ if(QOR_INSTALL)
   install(EXPORT qorpoly NAMESPACE qorpoly:: FILE qorpolyConfig.cmake DESTINATION lib/cmake/qorpoly)
   write_basic_package_version_file(qorpolyConfigVersion.cmake COMPATIBILITY SameMinorVersion)
   install(FILES ${CMAKE_CURRENT_BINARY_DIR}/qorpolyConfigVersion.cmake DESTINATION lib/cmake/qorpoly)
+  configure_file(cmake/qorpoly.pc.in ${CMAKE_CURRENT_BINARY_DIR}/qorpoly.pc @ONLY)
+  install(FILES ${CMAKE_CURRENT_BINARY_DIR}/qorpoly.pc DESTINATION lib/pkgconfig)
   install(DIRECTORY examples DESTINATION share/doc/qorpoly PATTERN tests.cmake EXCLUDE)
 endif()
