@@ -9,6 +9,8 @@
 #include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserver.h"
+#include "QORPolyExactBoolean3D.h"
+#include "RandomCases.h"
 
 namespace {
 
@@ -147,6 +149,29 @@ TEST(GriddedBoolean, FacesInOnePlaneKeepTheirBorders) {
     }
     EXPECT_GE(genealogy.nbVolumeOrigins, 6u);
   }
+}
+
+/// Such a cut leaves two pieces of a triangle: one that rounds to all of it, and a sliver.
+TEST(GriddedBoolean, TakesCutsThatMissACornerByRoundingOnly) {
+  test::Random random(1590);  // of some thousand, the one in which that happens
+  const QORMathTransformation place(
+      QORMathVector(test::Uniform(random, 0, 4), test::Uniform(random, 0, 3), test::Uniform(random, 0, 2)));
+  const auto pocketed = test::MakeMesh({});
+  ASSERT_EQ(QORPolyExactBoolean3D().Run(test::Subtraction, *test::MakeMesh(test::Box({0, 0, 0}, {4, 3, 2})),
+                                        nullptr,
+                                        *test::MakeMesh(test::Moved(test::Box({-1, -1, -1}, {1, 1, 1}),
+                                                                    place * test::RandomMotion(random))),
+                                        nullptr, *pocketed, nullptr),
+            S_OK);
+  const test::Soup part = test::ToSoup(*pocketed);
+  const QORMathTransformation motion =
+      QORMathTransformation(QORMathVector(100, 0, 0)) * test::RandomMotion(random);
+  const test::Soup a = test::Moved(part, motion),
+                   b = test::Moved(part, motion * QORMathTransformation(QORMathVector(0, 0, 0.2)));
+  std::vector<int> faces(part.triangles.size());  // a face for each triangle
+  std::iota(faces.begin(), faces.end(), 0);
+  EXPECT_TRUE(test::IsResultOf(*Combine(test::MakeBody(a, faces), test::MakeBody(b, faces), test::Union),
+                               test::Union, a, b));
 }
 
 TEST(GriddedBoolean, ReadsAnEditedResultAnew) {

@@ -71,7 +71,8 @@ std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPol
   for (std::size_t i = 0; i < numbers.size(); ++i) {
     if (numbers[i] == 0) continue;
     const Boolean3D::Boundary::Triangle& triangle = boundary.triangles[i];
-    const int origin = arrangement.GetPiece(triangle.piece).origin, place = input.faces[origin];
+    const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(triangle.piece);
+    const int origin = piece.origin, place = input.faces[origin];
     std::array<int, 3>& corners = records.corners.emplace_back();
     ThrowIfFailed(records.mesh->GetTriangle(numbers[i], corners.data()));
     records.origins.push_back(place);
@@ -82,7 +83,8 @@ std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPol
       record.isTurned = triangle.isTurned;
     }
     const auto cornerOf = [&](int k) { return k > 0 && triangle.isTurned ? 3 - k : k; };
-    bool isWhole = record.shell == triangle.shell && record.isTurned == triangle.isTurned;
+    bool isWhole =
+        arrangement.IsWhole(piece) && record.shell == triangle.shell && record.isTurned == triangle.isTurned;
     for (int k = 0; isWhole && k < 3; ++k)
       isWhole = boundary.points[triangle.corners[cornerOf(k)]] == input.Corner(origin, k);
     if (!isWhole) continue;
