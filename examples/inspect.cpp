@@ -51,8 +51,10 @@ void PrintFreeSides(Mesh mesh) {
   const std::size_t count = CountFreeSides(mesh);
   std::printf("closed: %s\n", count == 0 ? "yes" : "no");
   if (count > 0)
-    std::printf("  %zu sides of triangles at holes, or where triangles are turned over or given twice\n",
-                count);
+    std::printf(
+        "  %zu sides of triangles at holes, or where triangles are turned over or given twice; `heal` may "
+        "help\n",
+        count);
 }
 
 void Inspect(const Mesh& mesh, double tolerance) {

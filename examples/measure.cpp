@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <string>
 
 #include "MeshBody.h"
 #include "MeshSides.h"
@@ -7,6 +9,7 @@
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyArea.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyInclusion.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyVolume.h"
 
@@ -15,13 +18,13 @@ namespace {
 constexpr char Help[] = R"(measure FILE [FILE]
 
 Reads bodies from OBJ or OFF files and prints how large they are; of two bodies also how far they
-are apart. Where solids in one file overlap, what they share counts once.)";
+are apart, or which lies inside the other. Where solids in one file overlap, what they share counts once.)";
 
 /// Says why a body has no volume.
-const char* Describe(const QORPolyBody& body) {
-  if (QORPolyIsSolidBody(body) != S_OK) return "open";
-  return IsClosed(GetMesh(body)) ? "closed, but inside out or without volume"
-                                 : "closed, but some triangles are turned over";
+std::string Describe(const QORPolyBody& body) {
+  const std::size_t nbFree = CountFreeSides(GetMesh(body));
+  if (nbFree == 0) return "closed, but inside out or without volume";
+  return "open at " + std::to_string(nbFree) + " sides of triangles, so without volume; `heal` may close it";
 }
 
 void PrintSize(const char* fileName, const QORPolyBody& body) {
@@ -32,7 +35,7 @@ void PrintSize(const char* fileName, const QORPolyBody& body) {
 
   QORPolyBodyVolume measure(true);
   if (measure.ComputeBodyVolumeAndInertia(body, center, volume) != S_OK) {
-    std::printf("%s\n", Describe(body));
+    std::printf("%s\n", Describe(body).c_str());
     return;
   }
   QORMath3x3Matrix inertia;
@@ -43,7 +46,18 @@ void PrintSize(const char* fileName, const QORPolyBody& body) {
               inertia.GetCoef(3, 3));
 }
 
-void PrintDistance(QORPolyBody& first, QORPolyBody& second) {
+/// Whether a part of the body lies inside the solid. Their surfaces have to be apart, so that one point of
+/// each face tells.
+bool IsInside(const QORPolyBody& body, const QORPolyBody& solid) {
+  return QORPolyIsSolidBody(solid) == S_OK &&
+         std::ranges::any_of(body.GetFaces(), [&](const QORPolyFace* face) {
+           QORMathPoint point, second, third;
+           Check(face->GetMesh()->GetTrianglePoints(1, point, second, third), "reading a triangle");
+           return QORPolyBodyInclusion().IsPointInsidePolyBody(point, &solid) == S_OK;
+         });
+}
+
+void PrintDistance(const Arguments& names, QORPolyBody& first, QORPolyBody& second) {
   const QORPolyBodyBVHTreeBuilder builder;
   QORPolyBVHMinimalDistance measure;
   double square;
@@ -51,8 +65,14 @@ void PrintDistance(QORPolyBody& first, QORPolyBody& second) {
   QORPolyBVHMeasureBetween::DistanceType type;
   Check(measure.Run(builder.Run(&first).get(), builder.Run(&second).get()), "measuring the distance");
   measure.GetResult(square, p, q, type);
-  std::printf("%.6g mm apart, from (%.6g, %.6g, %.6g) to (%.6g, %.6g, %.6g)\n", std::sqrt(square), p.x, p.y,
-              p.z, q.x, q.y, q.z);
+  const double distance = std::sqrt(square);
+  if (distance > 0 && IsInside(first, second))
+    std::printf("%s lies inside %s, %.6g mm below its surface", names[0].c_str(), names[1].c_str(), distance);
+  else if (distance > 0 && IsInside(second, first))
+    std::printf("%s lies inside %s, %.6g mm below its surface", names[1].c_str(), names[0].c_str(), distance);
+  else
+    std::printf("%.6g mm apart", distance);
+  std::printf(", from (%.6g, %.6g, %.6g) to (%.6g, %.6g, %.6g)\n", p.x, p.y, p.z, q.x, q.y, q.z);
 }
 
 void Run(Arguments& arguments) {
@@ -66,7 +86,7 @@ void Run(Arguments& arguments) {
       PrintSize(arguments[i].c_str(), *bodies[i]);
     });
   }
-  if (bodies[1]) watch.Time([&] { PrintDistance(*bodies[0], *bodies[1]); });
+  if (bodies[1]) watch.Time([&] { PrintDistance(arguments, *bodies[0], *bodies[1]); });
   watch.Report();
 }
 

@@ -4,6 +4,8 @@ add_test(NAME example_boolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:e
                                       -DWORK=${PROJECT_BINARY_DIR}/boolean -P ${PROJECT_SOURCE_DIR}/tests/examples/boolean.cmake)
 add_test(NAME example_measure COMMAND example_measure ${data}/block.obj ${data}/ball.off)
 set_tests_properties(example_measure PROPERTIES PASS_REGULAR_EXPRESSION "volume 64000 mm3.*\n0 mm apart")
+add_test(NAME example_measure_inside COMMAND example_measure ${data}/block.obj ${data}/nut.obj)
+set_tests_properties(example_measure_inside PROPERTIES PASS_REGULAR_EXPRESSION "nut.obj lies inside .*block.obj, 16 mm below")
 # What the plate and its pin share counts once: 30 x 30 x 4 and 6 x 6 x 36 mm3.
 add_test(NAME example_measure_overlap COMMAND example_measure ${data}/bolt.obj)
 set_tests_properties(example_measure_overlap PROPERTIES PASS_REGULAR_EXPRESSION "volume 4896 mm3")
