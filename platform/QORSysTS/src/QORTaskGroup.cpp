@@ -4,6 +4,7 @@
 #include <atomic>
 #include <deque>
 #include <exception>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -14,7 +15,6 @@
 
 #ifdef QOR_PLAIN_THREADS
 #include <condition_variable>
-#include <mutex>
 #include <thread>
 #else
 #include <tbb/info.h>
@@ -82,12 +82,49 @@ int GetNbCores() {
   return count;
 }
 
-/// The arena of the current limit, else the one of the process. Its slots are the thread ids; one of them is
-/// kept for callers from outside. That of the process is never destroyed: threads may outlive main.
-tbb::task_arena& Arena() {
-  if (currentTeam) return currentTeam->arena;
-  static tbb::task_arena& arena = *new tbb::task_arena(GetNbCores(), /*reserved_for_masters=*/1);
-  return arena;
+/// The arenas of parallel stages without a limit that no thread uses at the moment. They are never destroyed:
+/// threads may outlive main.
+class FreeArenas {
+ public:
+  struct Arena {
+    tbb::task_arena threads{GetNbCores(), /*reserved_for_masters=*/1};
+    std::unique_ptr<Arena> next;
+  };
+
+  std::unique_ptr<Arena> Take() {
+    {
+      const std::lock_guard lock(_mutex);
+      if (std::unique_ptr<Arena> arena = std::move(_first)) {
+        _first = std::move(arena->next);
+        return arena;
+      }
+    }
+    return std::make_unique<Arena>();
+  }
+  void GiveBack(std::unique_ptr<Arena> arena) {
+    const std::lock_guard lock(_mutex);
+    arena->next = std::move(_first);
+    _first = std::move(arena);
+  }
+
+ private:
+  std::mutex _mutex;
+  std::unique_ptr<Arena> _first;
+};
+
+/// Runs a parallel stage in an arena, whose slots are the thread ids. A thread that comes from outside gets
+/// an arena of its own, and the workers divide themselves between these. So it never waits for a place that
+/// others hold, who may in turn be waiting for something that it has locked.
+template <class Stage>
+void RunInArena(const Stage& stage) {
+  if (currentTeam) return currentTeam->arena.execute(stage);
+  if (insideTask) return stage();
+  static FreeArenas& arenas = *new FreeArenas;
+  struct Loan {
+    std::unique_ptr<FreeArenas::Arena> arena = arenas.Take();
+    ~Loan() { arenas.GiveBack(std::move(arena)); }
+  } loan;
+  loan.arena->threads.execute(stage);
 }
 
 unsigned Slot() { return static_cast<unsigned>(tbb::this_task_arena::current_thread_index()); }
@@ -103,7 +140,7 @@ void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsi
   const Heritage heritage;
   // Isolated, so that a thread that waits here does not begin a task of a surrounding loop: that task would
   // run under an id that is in use.
-  Arena().execute([&] {
+  RunInArena([&] {
     tbb::this_task_arena::isolate([&] {
       tbb::parallel_for(
           std::size_t{0}, count,
@@ -136,7 +173,7 @@ struct QORTaskGroup::State {
     tbb::task_group group(context);
     tasks = &group;
     heritage = Heritage();
-    Arena().execute([this] {
+    RunInArena([this] {
       tbb::this_task_arena::isolate([this] {
         open = true;
         struct Close {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <mutex>
 #include <numeric>
 #include <stdexcept>
 #include <thread>
@@ -52,6 +53,28 @@ TEST(ForEachRange, ManyCallersWithNestedLoopsNeverShareAnId) {
       for (int i = 0; i < test::Cases(40); ++i) EXPECT_EQ(NestedSum(20, 2), 20u * 20u * 190u);
     });
   for (std::thread& caller : callers) caller.join();
+}
+
+TEST(ForEachRange, RunsWhileAllWorkersWaitForItsCaller) {
+  std::mutex mutex;
+  std::unique_lock lock(mutex);
+  std::atomic<int> waiting = 0, done = 0;
+  std::thread other([&] {
+    Poly::ForEachRange(64, 1, [&](std::size_t, std::size_t, unsigned) {
+      ++waiting;
+      const std::lock_guard turn(mutex);
+    });
+  });
+  constexpr int Patience = 500;  // milliseconds, for machines whose workers are busy elsewhere
+  for (int i = 0; i < Patience && waiting < Poly::GetNbThreadsForCPUIntensiveUsage(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  Poly::ForEachRange(64, 1, [&](std::size_t, std::size_t, unsigned) { ++done; });
+  QORTaskGroup group(Poly::AllThreads);
+  group.Push([&] { ++done; });
+  group.Wait();
+  EXPECT_EQ(done, 65);
+  lock.unlock();
+  other.join();
 }
 
 TEST(ThreadLimit, HoldsForLoopsAndGroupsInsideEachOther) {
