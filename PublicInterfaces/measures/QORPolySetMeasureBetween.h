@@ -12,7 +12,8 @@ class BVHMeasureBetweenLocal_TreeSetObserver;
 /// Measures all active objects of one scene against those of another, or against each other when there is no
 /// second scene. Values are squared distances; a pair that never meets along the direction has the value -1.
 ///
-/// It listens to the scenes: a second run measures only pairs with an object that has changed.
+/// A second run measures only pairs with an object that has changed. The scenes are only read, so that
+/// several threads may measure one scene, each with an operator of its own.
 class QOR_EXPORT QORPolySetMeasureBetween final : public QORIPolySetMeasureBetween {
  public:
   enum MeasureType : int { Minimal = 0, DirectionalMinimal = 1, Maximal = 2, Maximal1To2 = 3 };

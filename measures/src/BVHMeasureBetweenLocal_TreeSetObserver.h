@@ -1,27 +1,19 @@
 #pragma once
 
-#include <unordered_set>
-
 #include "QORBVHTreeSet.h"
-#include "QORBVHTreeSetObserver.h"
 
-/// Listens to a scene for as long as it lives, and knows of which objects the results are out of date.
-class BVHMeasureBetweenLocal_TreeSetObserver final : public QORBVHTreeSetObserver {
+/// Looks at a scene, and knows of which objects the results are out of date. It does not register there:
+/// other threads may read the scene.
+class BVHMeasureBetweenLocal_TreeSetObserver {
  public:
-  explicit BVHMeasureBetweenLocal_TreeSetObserver(QORBVHTreeSet& set) : _set(set) {
-    _set.RegisterObserver(this);
-  }
-  ~BVHMeasureBetweenLocal_TreeSetObserver() override { _set.UnregisterObserver(this); }
-  BVHMeasureBetweenLocal_TreeSetObserver(const BVHMeasureBetweenLocal_TreeSetObserver&) = delete;
-  BVHMeasureBetweenLocal_TreeSetObserver& operator=(const BVHMeasureBetweenLocal_TreeSetObserver&) = delete;
+  explicit BVHMeasureBetweenLocal_TreeSetObserver(const QORBVHTreeSet& set) : _set(set) {}
 
   const QORBVHTreeSet& GetSet() const { return _set; }
-  void OnObjectChanged(int id) override { _stale.insert(id); }
   /// Whether the object was moved, added or removed since `Clear`.
-  bool IsStale(int id) const { return _stale.contains(id); }
-  void Clear() { _stale.clear(); }
+  bool IsStale(int id) const { return _set.IsChangedSince(_nbKnown, id); }
+  void Clear() { _nbKnown = _set.GetNbChanges(); }
 
  private:
-  QORBVHTreeSet& _set;
-  std::unordered_set<int> _stale;
+  const QORBVHTreeSet& _set;
+  std::size_t _nbKnown = 0;  ///< changes of the scene
 };

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <set>
+#include <thread>
 
 #include "Bodies.h"
 #include "QORBVHTreeSet.h"
@@ -120,6 +122,28 @@ TEST(SetMeasures, EqualMeasuresOfEachPair) {
     EXPECT_EQ(measure.GetResultData(1, 2, value, p, q), E_FAIL);
     EXPECT_EQ(value, -1);
   }
+}
+
+TEST(SetMeasures, ThreadsShareAScene) {
+  const auto cube = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1})).get());
+  const QORMathTransformation aside(QORMathVector(4, 0, 0));
+  QORBVHTreeSet scene;
+  scene.AddTree(1, cube.get());
+  scene.AddTree(2, cube.get(), &aside);
+  std::atomic<int> nbRight = 0;
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < 4; ++thread)
+    threads.emplace_back([&] {
+      for (int run = 0; run < 500; ++run) {
+        Sets measure(Sets::Minimal);
+        measure.SetFirstOperand(&scene);
+        double value;
+        QORMathPoint p, q;
+        nbRight += measure.Run() == S_OK && measure.GetResultData(1, 2, value, p, q) == S_OK && value == 9;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(nbRight, 2000);
 }
 
 TEST(SetMeasures, PairsThatWereNotMeasuredHaveNoValue) {

@@ -47,6 +47,10 @@ class QOR_EXPORT QORBVHTreeSet {
   std::vector<int> GetObjectIds() const;
   /// The object's leaf in that tree; null for an unknown number and for an object with an empty tree.
   const QORBVHNodeConst* GetObjectNode(int id) const;
+  /// Whether the object was added or moved since `GetNbChanges` gave that number, or is not there. So a
+  /// reader can keep what it knows of the others without registering an observer, which would be a change.
+  bool IsChangedSince(std::size_t nbChanges, int id) const;
+  std::size_t GetNbChanges() const { return _nbChanges; }
 
   // About a leaf of that tree.
   int GetObjectId(const QORBVHNodeConst& leaf) const { return At(leaf).id; }
@@ -70,6 +74,7 @@ class QOR_EXPORT QORBVHTreeSet {
     bool isMoved;     ///< the position is not the identity
     QORPolyBoxf box;  ///< in the world; empty when the tree is
     bool active;
+    std::size_t lastChange = 0;  ///< its number, from 1
 
     /// Fails on a position that is not finite, or so far away that the box is not, and changes nothing then.
     HRESULT Place(const QORMathTransformation& newPosition);
@@ -82,6 +87,7 @@ class QOR_EXPORT QORBVHTreeSet {
   std::vector<Object> _objects;
   std::unordered_map<int, int> _places;  ///< of an object's number in `_objects`
   std::vector<QORBVHTreeSetObserver*> _observers;
+  std::size_t _nbChanges = 0;
 
   // The tree over all objects is made on the first request after one came or went.
   mutable QORMutex _building;

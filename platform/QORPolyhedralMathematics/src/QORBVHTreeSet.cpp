@@ -30,6 +30,7 @@ std::unique_ptr<QORBVHTreeSet> QORBVHTreeSet::Copy() const {
   auto copy = std::make_unique<QORBVHTreeSet>();
   copy->_objects = _objects;
   copy->_places = _places;
+  copy->_nbChanges = _nbChanges;
   return copy;
 }
 
@@ -38,8 +39,14 @@ HRESULT QORBVHTreeSet::AddTree(int id, QORBVHTree* tree, const QORMathTransforma
   Object object{id, tree, {}, false, {}, true};
   const HRESULT code = object.Place(position ? *position : QORMathTransformation());
   if (FAILED(code)) return code;
-  _places[id] = GetNbObjects();
+  object.lastChange = ++_nbChanges;
   _objects.push_back(std::move(object));
+  try {
+    _places[id] = GetNbObjects() - 1;
+  } catch (...) {
+    _objects.pop_back();
+    throw;
+  }
   _built = false;
   for (QORBVHTreeSetObserver* observer : _observers) observer->OnObjectChanged(id);
   return S_OK;
@@ -76,6 +83,7 @@ HRESULT QORBVHTreeSet::ModifyTreePosition(int id, const QORMathTransformation& p
   Object& object = _objects[found->second];
   const HRESULT code = object.Place(position);
   if (FAILED(code)) return code;
+  object.lastChange = ++_nbChanges;
   if (_built && _tree) Refit(_leaves[found->second], object.box);
   for (QORBVHTreeSetObserver* observer : _observers) observer->OnObjectChanged(id);
   return S_OK;
@@ -125,6 +133,11 @@ std::vector<int> QORBVHTreeSet::GetObjectIds() const {
   std::vector<int> ids;
   for (const Object& object : _objects) ids.push_back(object.id);
   return ids;
+}
+
+bool QORBVHTreeSet::IsChangedSince(std::size_t nbChanges, int id) const {
+  const auto found = _places.find(id);
+  return found == _places.end() || _objects[found->second].lastChange > nbChanges;
 }
 
 const QORBVHNodeConst* QORBVHTreeSet::GetObjectNode(int id) const {
