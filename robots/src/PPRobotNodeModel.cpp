@@ -1,5 +1,6 @@
 #include "PPRobotNodeModel.h"
 
+#include <new>
 #include <unordered_set>
 
 /// Takes over the joints of the bodies that go with this one, so that a long chain needs no deep recursion.
@@ -9,8 +10,12 @@ PPRobotNodeModel::~PPRobotNodeModel() {
     _joints.pop_back();
     PPRobotNodeModel* child = joint->GetChildBody().get();
     if (joint->GetRefCount() > 1 || !child || child->GetRefCount() > 1) continue;
-    _joints.insert(_joints.end(), child->_joints.begin(), child->_joints.end());
-    child->_joints.clear();
+    try {
+      _joints.insert(_joints.end(), child->_joints.begin(), child->_joints.end());
+      child->_joints.clear();
+    } catch (const std::bad_alloc&) {
+      // The child takes its joints along itself.
+    }
   }
 }
 

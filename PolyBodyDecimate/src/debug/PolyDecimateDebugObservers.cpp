@@ -1,5 +1,6 @@
 #include "PolyDecimateDebugObservers.h"
 
+#include <new>
 #include <ostream>
 
 #include "PolyDecimateGraph.h"
@@ -129,7 +130,11 @@ GraphObserver::QORPolyBodyBarGraphDebugObserver(Graph& graph, int level) : _grap
 
 GraphObserver::~QORPolyBodyBarGraphDebugObserver() {
   _graph.UnregisterObserver(this);
-  FullCheck();
+  try {
+    FullCheck();
+  } catch (const std::bad_alloc&) {
+    // The last check is left out.
+  }
   Out() << ">> END QORPolyBodyBarGraphDebugObserver " << this << '\n';
 }
 

@@ -78,7 +78,7 @@ class ContactPolygonStore final : public QORPolyOverlayTriangulatorN::Observer {
   std::vector<Polygon> _current;
 };
 
-/// Marks the triangles whose corners move while it lives, and in the end those whose normal has turned.
+/// Watches the triangles whose corners move while it lives.
 class NormalTurnWatch final : PolyOverlay::CellEditObserver {
  public:
   /// The later the pass, the more a normal may turn.
@@ -86,6 +86,9 @@ class NormalTurnWatch final : PolyOverlay::CellEditObserver {
   ~NormalTurnWatch() override;
   NormalTurnWatch(const NormalTurnWatch&) = delete;
   NormalTurnWatch& operator=(const NormalTurnWatch&) = delete;
+
+  /// Marks those whose normal has turned by now.
+  void MarkTurnedTriangles();
 
  private:
   void PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) override;

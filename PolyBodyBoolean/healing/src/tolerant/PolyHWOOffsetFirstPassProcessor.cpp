@@ -232,10 +232,12 @@ HRESULT OffsetFirstPassProcessor::Triangulate(ElementsList& elements) {
 }
 
 HRESULT OffsetFirstPassProcessor::PostProcess(ElementsList& elements) {
-  const NormalTurnWatch watch(_overlay, *_tracker, _pass);
+  NormalTurnWatch watch(_overlay, *_tracker, _pass);
   _condition.clusterManager->ActivateTipClusters();
   const HRESULT code = PostProcessContacts(_condition, elements);
-  return FirstFailure(code, _overlay.UpgradeContactsAsPermanent({}));
+  const HRESULT upgraded = _overlay.UpgradeContactsAsPermanent({});
+  watch.MarkTurnedTriangles();
+  return FirstFailure(code, upgraded);
 }
 
 }  // namespace Poly::HWO

@@ -156,8 +156,9 @@ NormalTurnWatch::NormalTurnWatch(QORPolyBodyOverlay& overlay, PassTracker& track
   overlay.AddCellObserver(this);
 }
 
-NormalTurnWatch::~NormalTurnWatch() {
-  _overlay.RemoveCellObserver(this);
+NormalTurnWatch::~NormalTurnWatch() { _overlay.RemoveCellObserver(this); }
+
+void NormalTurnWatch::MarkTurnedTriangles() {
   for (const auto& [triangle, normal] : _normals)
     if (normal * GetUnitNormal(_overlay, triangle) < _leastCosine)
       _tracker.Add(triangle, _tracker.Has(triangle, PassTracker::Disturbed) ? PassTracker::DoublyDisturbed
