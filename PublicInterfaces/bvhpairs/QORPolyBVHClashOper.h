@@ -23,7 +23,8 @@ class QOR_EXPORT QORPolyBVHClashOper {
   void SetOperands(const QORPolyBVHNodePairStack& pairs);
 
   /// Can be repeated. Pairs without a mesh clash with nothing. E_INVALIDARG, with the status Unknown, when a
-  /// coordinate is not finite. No surface is held after a run, so `releaseSurfaces` changes nothing.
+  /// coordinate is not finite, unless only the first clash is asked for and another pair has one. No surface
+  /// is held after a run, so `releaseSurfaces` changes nothing.
   HRESULT Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves, ClashStatus& status,
               bool releaseSurfaces = false);
   /// Of the last run: pairs that clash, and how many pairs of triangles were tested.

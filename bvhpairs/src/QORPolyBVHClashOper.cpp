@@ -14,10 +14,10 @@ HRESULT QORPolyBVHClashOper::Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIt
   curves.reset();
   status = QORPolyBodySimpleClashOper::Unknown;
   QORPolyMultiThreadedClashStructure clashes(mode, Poly::CallingThread);
-  const HRESULT result = clashes.ComputeClash(_pairs);
+  clashes.ComputeClash(_pairs);
   _nbClashingPairs = clashes.GetNbClashingPairs();
   _nbTrianglePairs = clashes.GetNbTrianglePairs();
-  if (FAILED(result)) return result;
+  if (FAILED(clashes.GetResult())) return clashes.GetResult();
   curves = clashes.MakeCurves();
   status = clashes.GetStatus();
   return S_OK;

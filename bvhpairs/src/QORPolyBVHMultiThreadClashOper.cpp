@@ -64,9 +64,9 @@ QORPolyBVHMultiThreadClashOper::Findings QORPolyBVHMultiThreadClashOper::Test(Cl
     // All that is there by now: how the pairs come in does not change the answer.
     next.assign(1, pair);
     for (int left = pairs.QueueSize(); left > 0 && pairs.Pop(pair) == S_OK; --left) next.push_back(pair);
-    if (const HRESULT result = clashes.ComputeClash(next); FAILED(result))
-      return {.result = result, .curves = nullptr};
+    clashes.ComputeClash(next);
   }
+  if (FAILED(clashes.GetResult())) return {.result = clashes.GetResult(), .curves = nullptr};
   return {S_OK, clashes.GetStatus(), clashes.MakeCurves(), clashes.GetNbClashingPairs()};
 }
 

@@ -18,7 +18,7 @@ struct StretchResult {
 
 }  // namespace
 
-HRESULT QORPolyMultiThreadedClashStructure::ComputeClash(const std::vector<QORPolyBVHNodePair>& pairs) {
+void QORPolyMultiThreadedClashStructure::ComputeClash(const std::vector<QORPolyBVHNodePair>& pairs) {
   constexpr std::size_t Stretch = 32;
   std::vector<StretchResult> parts((pairs.size() + Stretch - 1) / Stretch);
   std::atomic<bool> stop = IsDecided();
@@ -32,7 +32,8 @@ HRESULT QORPolyMultiThreadedClashStructure::ComputeClash(const std::vector<QORPo
       if (!first.SetPosition(*pair.GetFirstMesh(), pair.GetFirstTransformation()) ||
           !second.SetPosition(*pair.GetSecondMesh(), pair.GetSecondTransformation())) {
         part.result = E_INVALIDARG;
-        break;
+        if (_wantsCurves) stop = true;
+        continue;
       }
       if (!triangles.Find(first, second, _wantsCurves ? &part.segments : nullptr)) continue;
       ++part.nbClashingPairs;
@@ -42,14 +43,12 @@ HRESULT QORPolyMultiThreadedClashStructure::ComputeClash(const std::vector<QORPo
   };
   Poly::ForEachRange(pairs.size(), Stretch, test, _threads);
 
-  HRESULT result = S_OK;
   for (const StretchResult& part : parts) {
-    result = FirstFailure(result, part.result);
+    _result = FirstFailure(_result, part.result);
     _segments.insert(_segments.end(), part.segments.begin(), part.segments.end());
     _nbClashingPairs += part.nbClashingPairs;
     _nbTrianglePairs += part.nbTrianglePairs;
   }
-  return result;
 }
 
 std::unique_ptr<QORIPolyCurveIterator> QORPolyMultiThreadedClashStructure::MakeCurves() const {

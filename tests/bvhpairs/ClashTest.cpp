@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <climits>
+#include <limits>
 #include <map>
 
 #include "Bodies.h"
@@ -219,6 +220,45 @@ TEST(Clash, OneMeshMayStandAtSeveralPlaces) {
   std::int64_t clashing, triangles;
   oper.GetDebugInfos(clashing, triangles);
   EXPECT_EQ(clashing, 2);
+}
+
+TEST(Clash, TheFirstOneCountsWhateverElseIsBroken) {
+  const test::Soup cube = test::Box({}, QORMathPoint(1, 1, 1));
+  const auto mesh = test::MakeMesh(cube);
+  const Part part(cube, 1);
+  const double nowhere = std::numeric_limits<double>::quiet_NaN();
+  const struct {
+    std::vector<double> shifts;
+    Oper::ClashMode mode;
+    HRESULT result;
+  } cases[] = {{{nowhere, 5, 0.5}, Oper::FirstClash, S_OK},
+               {{0.5, 5, nowhere}, Oper::FirstClash, S_OK},
+               {{nowhere, 5, 7}, Oper::FirstClash, E_INVALIDARG},
+               {{0.5, 5, nowhere}, Oper::AllCurves, E_INVALIDARG}};
+  for (const auto& [shifts, mode, result] : cases) {
+    SCOPED_TRACE(testing::Message() << shifts[0] << " " << mode);
+    QORPolyBVHNodePairStack pairs;
+    for (const double x : shifts) {
+      const QORMathTransformation aside(QORMathVector(x, 0.25, 0.25));
+      QORPolyBVHNodePair pair;
+      pair.SetFirst(part.tree->GetRoot(), mesh.get());
+      pair.SetSecond(part.tree->GetRoot(), mesh.get(), &aside);
+      for (int i = 0; i < 50; ++i) pairs.Push(pair);  // more than a thread takes at a time
+    }
+    pairs.SetFinish();
+    const Oper::ClashStatus expected = result == S_OK ? Oper::Clash : Oper::Unknown;
+    std::unique_ptr<QORIPolyCurveIterator> curves;
+    Oper::ClashStatus status;
+    QORPolyBVHClashOper alone;
+    alone.SetOperands(pairs);
+    EXPECT_EQ(alone.Run(mode, curves, status), result);
+    EXPECT_EQ(status, expected);
+    QORPolyBVHMultiThreadClashOper together;
+    together.Run(mode, pairs, 8);
+    EXPECT_EQ(together.Join(), result);
+    together.GetResult(status);
+    EXPECT_EQ(status, expected);
+  }
 }
 
 TEST(NodePair, RemembersTheFacesOfItsNodes) {
