@@ -78,8 +78,8 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
   /// Called before and after each pass; either may be null.
   void SetTimerCallbacks(void (*start)(), double (*read)()) { _startTimer = start, _readTimer = read; }
 
-  /// Bits of Finding, or E_ABORT when it was stopped. With `faces`, indices from 1, only couples in which one
-  /// of them takes part. Can be repeated.
+  /// Bits of Finding, or E_ABORT when it was stopped; what it has found by then is there all the same. With
+  /// `faces`, indices from 1, only couples in which one of them takes part. Can be repeated.
   int Check(const QORSetOfInt* faces = nullptr);
 
   /// Null when there are none. The caller gets them; a second call gives null.

@@ -156,7 +156,7 @@ class QORPolyIntersectionChecker::Examination {
         _faceCouples(checker._options),
         _curves(std::make_unique<QORPolyCurveFromBarsIterator>(checker._tolerance.GetLengthEpsilon())) {}
 
-  /// Bits of Finding, or E_ABORT.
+  /// Bits of Finding, or E_ABORT. The outputs get what was found in either case.
   int Run(std::vector<Couple> couples, Outputs& outputs) {
     // Fitted boxes only pay where those along the axes have pruned badly, as they do among long slanted
     // triangles. A leaf of an even mesh has about seven couples, and half of the nodes are leaves.
@@ -166,11 +166,11 @@ class QORPolyIntersectionChecker::Examination {
       if (couples.size() >= ManyCouplesPerNode * tree->GetNbNodes())
         _fitted = Poly::Clashes::FitBodies({*tree->GetRoot(), {}}, {*tree->GetRoot(), {}});
     }
-    if (!Advance(0) || !RunPass(std::nullopt, couples)) return E_ABORT;
-    if (_checker._options & Clearance) {
+    bool isComplete = RunPass(std::nullopt, couples);
+    if (isComplete && _checker._options & Clearance) {
       std::vector<Couple> open = couples;
       _done += static_cast<int>(std::erase_if(open, [&](const Couple& couple) { return IsSettled(couple); }));
-      if (!RunPass(_checker.GetClearance(), open)) return E_ABORT;
+      isComplete = RunPass(_checker.GetClearance(), open);
       outputs.examined[1] = std::move(open);
     }
     outputs.examined[0] = std::move(couples);
@@ -178,7 +178,7 @@ class QORPolyIntersectionChecker::Examination {
     if (_checker._options & Curves && _findings & Intersection) outputs.curves = std::move(_curves);
     outputs.triangles = _triangles;
     outputs.faceCouples = _faceCouples.Take();
-    return _findings;
+    return isComplete ? _findings : E_ABORT;
   }
 
  private:
@@ -190,18 +190,19 @@ class QORPolyIntersectionChecker::Examination {
   bool RunPass(std::optional<double> clearance, std::vector<Couple>& couples) {
     if (_checker._startTimer) _checker._startTimer();
     std::size_t done = 0;
-    for (std::size_t size = Round / 16; done < couples.size() && !IsDecided();
+    bool goesOn = clearance || Advance(0);
+    for (std::size_t size = Round / 16; goesOn && done < couples.size() && !IsDecided();
          size = std::min(2 * size, Round)) {
       const auto round = std::span(couples).subspan(done, std::min(size, couples.size() - done));
       (clearance ? CoupleData::nbcontactglobal : CoupleData::nbintersectglobal) +=
           static_cast<int>(round.size());
       done += round.size();
-      if (!RunRound(clearance, round)) return false;
+      goesOn = RunRound(clearance, round);
     }
     couples.resize(done);
     if (_checker._readTimer)
       (clearance ? CoupleData::contacttime : CoupleData::intersecttime) = _checker._readTimer();
-    return true;
+    return goesOn;
   }
 
   bool RunRound(std::optional<double> clearance, std::span<const Couple> couples) {

@@ -463,6 +463,21 @@ TEST(SelfCheck, StopsWhenToldTo) {
     }
 }
 
+TEST(SelfCheck, ACancelledCheckerKeepsWhatItHasFound) {
+  std::vector<test::Soup> balls;
+  for (int i = 0; i < 40; ++i) balls.push_back(test::Sphere({i * 1.5, 0, 0}, 1, 12));
+  const auto body = test::MakeBody(test::Together(balls));
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  QORPolyIntersectionChecker checker(QORPolyBVHDescentSelf(*tree).FindCouples(), QORGetDefaultTolerance());
+  checker.SetCheckerOptions(QORPolyIntersectionChecker::AllIntersections |
+                            QORPolyIntersectionChecker::Curves);
+  const auto progress = zul::MakeShared<Impatient>(20);
+  checker.SetProgressCallback(progress.get());
+  EXPECT_EQ(checker.Check(), E_ABORT);
+  EXPECT_NE(checker.GetCurves(), nullptr);
+  EXPECT_NE(checker.GetCouples(), nullptr);
+}
+
 /// Has seen enough when it hears of the first intersection, or at once.
 class EasilyPleased final : public QORPolyBodySelfClearanceObserver {
  public:
