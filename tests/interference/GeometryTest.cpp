@@ -244,6 +244,35 @@ TEST(Contacts, DependOnGapAndAccuracyAlone) {
   }
 }
 
+TEST(Contacts, PinsThinnerThanTheirAccuracyClashWhereTheyGoThrough) {
+  constexpr double Sag = 0.1, Low = -25, High = 25;
+  for (const int nbSides : {3, 4, 12, 60})
+    for (const double radius : {0.02, 0.09, 0.11, 1.0}) {
+      SCOPED_TRACE(testing::Message() << nbSides << " sides, radius " << radius);
+      const auto makePin = [&](const QORMathTransformation& place) {
+        Soup pin;
+        for (const QORMathPoint2D& p : RegularPolygon(nbSides, radius))
+          pin.points.insert(pin.points.end(), {{p.x, p.y, Low}, {p.x, p.y, High}});
+        for (int i = 0; i < nbSides; ++i) {
+          const int a = 2 * i, b = 2 * ((i + 1) % nbSides);
+          pin.triangles.insert(pin.triangles.end(), {{a, b, b + 1}, {a, b + 1, a + 1}});
+          if (i > 1) pin.triangles.insert(pin.triangles.end(), {{0, a, a - 2}, {1, a - 1, a + 1}});
+        }
+        return MakeBodyWithSag(Moved(pin, place), Sag);
+      };
+      const BodyPtr block = MakeBodyWithSag(Box({-20, -20, -5}, {20, 20, 5}), Sag);
+      // Upright through the block, and lying on it, sunk to the middle or by its accuracy.
+      const QORMathTransformation through(QORMathVector(1, 2, 0)),
+          lying = QORMathTransformation(QORMathVector(0, 0, 5 + radius - std::min(radius, Sag))) *
+                  QORMathTransformation(QORPI / 2, QORMathLine({}, QORMathVector(0, 1, 0)));
+      for (const auto& [place, type] : {std::pair(through, Record::Clash), {lying, Record::Contact}}) {
+        QORPolyInterfClashContactOper oper;
+        Scene scene({block, makePin(place)}, Turn);
+        EXPECT_EQ(GetType(oper, scene), type);
+      }
+    }
+}
+
 TEST(Contacts, WhatFitsExactlyTouches) {
   constexpr int N = Voxels::N;
   Random random(5);

@@ -25,11 +25,35 @@ std::array<QORMathVector, 3> GetWaysOut(const QORPolyInterfDecoratedTriangle& tr
   return ways;
 }
 
-/// Where a solid is thinner than the way that its triangles go back, they disappear: a side turns round.
-bool HasVanished(const std::array<QORMathPoint, 3>& before, const std::array<QORMathPoint, 3>& after) {
-  for (int k = 0; k < 3; ++k)
-    if ((before[(k + 1) % 3] - before[k]) * (after[(k + 1) % 3] - after[k]) < 0) return true;
-  return false;
+/// Moves the corners of a triangle along their ways. Returns false if the triangle disappears, because a side
+/// turns round.
+///
+/// Where only one side does, and its ends come towards each other, the triangle runs along a pin that is
+/// thinner than the way. Such a pin does not disappear: the triangle goes as far as the middle of the pin,
+/// and keeps half of its width there.
+bool Move(std::array<QORMathPoint, 3>& corners, const std::array<QORMathVector, 3>& ways, double offset) {
+  constexpr double LeastShare = 0.1;  // of the longer way, for an end that comes towards the other
+  double share = 1;                   // of the way to the middle
+  QORMathVector across;
+  for (int k = 0; k < 3; ++k) {
+    const int next = (k + 1) % 3;
+    const QORMathVector side = corners[next] - corners[k];
+    const double forth = side * ways[k] * offset, back = -(side * ways[next]) * offset;
+    if (forth + back <= side * side) continue;
+    if (share < 1 || std::min(forth, back) < LeastShare * std::max(forth, back)) return false;
+    share = side * side / (forth + back);
+    across = side.Normalized();
+  }
+  const QORMathVector along = ((corners[1] - corners[0]) ^ (corners[2] - corners[0]) ^ across).Normalized();
+  for (int k = 0; k < 3; ++k) {
+    QORMathVector way = ways[k];
+    if (share < 1) {
+      const QORMathVector lengthwise = along * (way * along), sideways = across * (way * across) * 0.5;
+      way = lengthwise + (way - lengthwise - sideways) * share;
+    }
+    corners[k] += way * offset;
+  }
+  return true;
 }
 
 }  // namespace
@@ -221,11 +245,8 @@ void QORIPolyInterfBuilder::IsOffsetTrianglePairClashing(Triangle& first, Triang
   const std::array<QORMathVector, 3> waysOut[2] = {GetWaysOut(first), GetWaysOut(second)};
   const auto clashesAfter = [&](double offsetOfFirst, double offsetOfSecond) {
     TrianglePair moved = pair;
-    for (int k = 0; k < 3; ++k) {
-      moved.corners[0][k] += waysOut[0][k] * offsetOfFirst;
-      moved.corners[1][k] += waysOut[1][k] * offsetOfSecond;
-    }
-    if (HasVanished(pair.corners[0], moved.corners[0]) || HasVanished(pair.corners[1], moved.corners[1]))
+    if (!Move(moved.corners[0], waysOut[0], offsetOfFirst) ||
+        !Move(moved.corners[1], waysOut[1], offsetOfSecond))
       return false;
     return IsTrianglePairClashing(moved, _tolerance.GetResolution());
   };
