@@ -1,5 +1,6 @@
 #include "MeshBody.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <map>
@@ -8,7 +9,6 @@
 #include "MeshSides.h"
 #include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORMathBox.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
@@ -91,12 +91,10 @@ Mesh UniteIfOverlapping(const Mesh& given) {
 }
 
 QORTolerance GetTolerance(std::span<const Mesh> parts) {
-  QORMathBox box;
-  for (const Mesh& mesh : parts)
-    for (const auto& corners : mesh.triangles)
-      for (const int corner : corners) box.AddInside(mesh.points[corner]);
   constexpr double LeastSize = 1000;  // times the resolution
-  const double size = box.GetDiagonal().Norm();
+  double size = HUGE_VAL;
+  for (const Mesh& mesh : parts)
+    if (!mesh.triangles.empty()) size = std::min(size, GetSize(mesh));
   for (const int level : {3, 2})
     if (const QORTolerance tolerance = GetIsolatedScaledQORTolerance(level);
         !(size < LeastSize * tolerance.GetResolution()))

@@ -31,8 +31,8 @@ Mesh Unite(const Mesh& mesh);
 /// that just touch stay as they are.
 Mesh UniteIfOverlapping(const Mesh& mesh);
 
-/// The tolerances for parts of this size. The default ones are made for lengths in millimetres, and a part
-/// whose file counts in metres would hardly be larger than them.
+/// The tolerances that the smallest of the parts needs. The default ones are made for lengths in millimetres,
+/// and a part whose file counts in metres would hardly be larger than them.
 QORTolerance GetTolerance(std::span<const Mesh> parts);
 
 /// The boundary of a volume, turned outwards, on common points.

@@ -105,6 +105,15 @@ TEST(FamiliesTogether, ResultOfBooleanIsRefinedForItsDistances) {
 }
 
 /// Where one block stands on another, the diagonals of their slanted sides cross but for rounding.
+/// An arm in metres: the length that counts as nothing must be small beside the finger, not the arm.
+TEST(FamiliesTogether, TheSmallestPartChoosesTheTolerances) {
+  std::vector<Mesh> parts(2);
+  AddBox(parts[0], {0, 0, 0}, {0.1, 0.1, 2});
+  AddBox(parts[1], {0, 0, 2}, {0.01, 0.01, 2.03});
+  EXPECT_LE(GetTolerance(parts).GetResolution(), 0.03 / 1000);
+  EXPECT_EQ(GetTolerance({parts.data(), 1}).GetResolution(), QORGetDefaultTolerance().GetResolution());
+}
+
 TEST(FamiliesTogether, BlocksThatShareCornersHealWithAndWithoutLids) {
   Mesh blocks;
   AddBox(blocks, {0, 0, 0}, {3, 5, 6});
