@@ -51,6 +51,19 @@ class QORPolyInterfBuilderV2 : public QORIPolyInterfBuilder {
   double _squareContact = 0.0;
 
  private:
+  /// Some groups that were begun one after the other. A descent works its way through space, so that these
+  /// are mostly neighbours, and the boxes around them tell a pair which groups it can pass over.
+  struct Stretch {
+    static constexpr std::size_t MostGroups =
+        64;  ///< boxes for these and for as many stretches cost the least
+    std::list<Group> groups;
+    QORPolyBoxf boxes[2];  ///< of the triangles on both sides
+
+    bool MayHold(const Triangle& first, const Triangle& second) const {
+      return boxes[0].IsIntersecting(first.box) && boxes[1].IsIntersecting(second.box);
+    }
+  };
+
   bool IsPairInGroup(const Triangle& first, const Triangle& second, const Group& group) const;
   static void MergeGroups(Group& receiving, Group& absorbed);
   std::unique_ptr<QORPolyClashInterf> MakeClash(const Group& group) const;
@@ -58,6 +71,6 @@ class QORPolyInterfBuilderV2 : public QORIPolyInterfBuilder {
   void FillTriangleMaps(const Group& group, QORPolyInterferenceImpl& record) const;
   void SharePenetration();
 
-  std::list<Group> _groups;  ///< of the current bodies
+  std::vector<Stretch> _stretches;  ///< of the groups of the current bodies
   std::vector<std::unique_ptr<QORPolyClashInterf>> _held;
 };

@@ -32,26 +32,38 @@ bool QORPolyInterfBuilderV2::IsPairInGroup(const Triangle& first, const Triangle
 
 bool QORPolyInterfBuilderV2::IsPairInGroups(const Triangle& first, const Triangle& second,
                                             QORIPolyInterference::InterferenceType type) const {
-  return std::any_of(_groups.begin(), _groups.end(), [&](const Group& group) {
-    return group.type == type && IsPairInGroup(first, second, group);
+  return std::ranges::any_of(_stretches, [&](const Stretch& stretch) {
+    return stretch.MayHold(first, second) && std::ranges::any_of(stretch.groups, [&](const Group& group) {
+             return group.type == type && IsPairInGroup(first, second, group);
+           });
   });
 }
 
 QORPolyInterfBuilderV2::Group& QORPolyInterfBuilderV2::AddPairToGroups(
     const Triangle& first, const Triangle& second, QORIPolyInterference::InterferenceType type) {
   Group* receiving = nullptr;
-  for (auto group = _groups.begin(); group != _groups.end();) {
-    const bool takesPair = group->type == type && IsPairInGroup(first, second, *group);
-    if (takesPair && receiving) {
-      MergeGroups(*receiving, *group);
-      group = _groups.erase(group);
-      continue;
+  Stretch* home = nullptr;
+  for (Stretch& stretch : _stretches) {
+    if (!stretch.MayHold(first, second)) continue;
+    for (auto group = stretch.groups.begin(); group != stretch.groups.end();) {
+      const bool takesPair = group->type == type && IsPairInGroup(first, second, *group);
+      if (takesPair && receiving) {
+        MergeGroups(*receiving, *group);
+        group = stretch.groups.erase(group);
+        continue;
+      }
+      if (takesPair) receiving = &*group, home = &stretch;
+      ++group;
     }
-    if (takesPair) receiving = &*group;
-    ++group;
   }
-  if (!receiving) receiving = &_groups.emplace_back(Group{type});
+  if (!receiving) {
+    if (_stretches.empty() || _stretches.back().groups.size() == Stretch::MostGroups)
+      _stretches.emplace_back();
+    home = &_stretches.back();
+    receiving = &home->groups.emplace_back(Group{type});
+  }
   receiving->triangles.Add(first, second);
+  for (const int side : {0, 1}) home->boxes[side].AddInside(receiving->triangles.sides[side].GetBox());
   return *receiving;
 }
 
@@ -133,7 +145,8 @@ std::unique_ptr<QORPolyContactInterf> QORPolyInterfBuilderV2::MakeNearness(const
 }
 
 Answer QORPolyInterfBuilderV2::EndProcessPolyBodies() {
-  const std::list<Group> groups = std::exchange(_groups, {});
+  std::list<Group> groups;
+  for (Stretch& stretch : std::exchange(_stretches, {})) groups.splice(groups.end(), stretch.groups);
   // The flags of a clash can also come together when groups merge.
   for (const Group& group : groups)
     if (group.flags.AreAllSet()) _tester.MarkIntersection();
