@@ -6,6 +6,10 @@
 /// The hierarchy in whose free cells a point finds its way.
 class QORPolyPathPlanningBIHTree : public QORBIHTree {
  public:
+  /// `effort` is the share of the usual size at which the tree is exhausted.
+  explicit QORPolyPathPlanningBIHTree(double effort) {
+    _mostItems = static_cast<std::size_t>(effort * MostItems);
+  }
   QORPolyPathPlanningBIHNode* GetRoot() const {
     return static_cast<QORPolyPathPlanningBIHNode*>(QORBIHTree::GetRoot());
   }

@@ -29,15 +29,16 @@ class QOR_EXPORT QORBIHTree {
   /// Returns true if the tree has stopped growing, which it does at some millions of nodes and boxes, about a
   /// gigabyte. Nodes that are not yet expanded then become leaves, so what is free is still right, but there
   /// may be more of it.
-  bool IsExhausted() const { return _nbItems > MostItems; }
+  bool IsExhausted() const { return _nbItems > _mostItems; }
 
  protected:
   void ExpandAll(QORBIHNode* node);
   void Vanish();
+  static constexpr std::size_t MostItems = 6'000'000;
+  std::size_t _mostItems = MostItems;  ///< nodes and refined contents, above which the tree is exhausted
 
  private:
   friend class QORBIHNode;
-  static constexpr std::size_t MostItems = 6'000'000;
 
   QORBIHContent::Box _globalBox{};
   std::unique_ptr<QORBIHNode> _root;

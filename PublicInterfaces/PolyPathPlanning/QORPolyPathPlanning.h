@@ -24,9 +24,10 @@ class QOR_EXPORT QORPolyPathPlanning {
   /// Bodies are read as runs need them, so give them again after a change.
   void SetGeometry(const QORRawCollPV& bodies);
 
-  /// Finds a way. Returns S_FALSE if none leads there, E_FAIL if one of the points is too near to a body or a
-  /// number is not finite, and E_OUTOFMEMORY if the tolerance is far too small for the scene. A tolerance
-  /// that is not above 0 counts as 1.
+  /// Finds a way. If the tolerance is too small for exploring the scene, it looks for one that keeps a larger
+  /// distance. Returns S_FALSE if none leads there, E_FAIL if one of the points is too near to a body or a
+  /// number is not finite, and E_OUTOFMEMORY if only ways that keep a larger distance can be ruled out. A
+  /// tolerance that is not above 0 counts as 1.
   HRESULT Run(const QORMathPoint& start, const QORMathPoint& target, double tolerance);
   /// Returns the way that the last run has found, or null. The planner owns it.
   QORPolyPathPlanningPath* GetPath() const { return _path.get(); }
@@ -37,9 +38,13 @@ class QOR_EXPORT QORPolyPathPlanning {
     QORMathTransformation placement;
   };
 
-  HRESULT PrepareTree(const QORMathBox& ends, double tolerance);
+  bool MeasureBodies();
+  HRESULT Search(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
+                 double tolerance, double effort);
+  void PrepareTree(QORMathBox space, double tolerance, double effort);
 
   std::vector<PlacedBody> _bodies;
+  QORMathBox _extent;  ///< of the bodies; empty until they are read
   std::unique_ptr<QORPolyPathPlanningBIHTree> _tree;
   double _tolerance = 0;  ///< of the tree
   std::unique_ptr<QORPolyPathPlanningPath> _path;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "Bodies.h"
 #include "QORPolyPathPlanning.h"
 #include "RandomCases.h"
@@ -105,11 +107,8 @@ TEST(PointPath, TellsWhyThereIsNone) {
   EXPECT_EQ(scene.planner.Run(outside, {std::nan(""), 0, 0}, 0.5), E_FAIL);
   EXPECT_EQ(scene.planner.GetPath(), nullptr);
   EXPECT_EQ(scene.planner.Run(outside, {0, 25, 0}, -1), S_OK);
-  // Far too fine for the way to the other side to be found out about.
+  // So small a distance makes no difference to the numbers.
   EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 1e-20), E_OUTOFMEMORY);
-#ifndef QOR_SANITIZED  // takes a gigabyte even without
-  EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 1e-9), E_OUTOFMEMORY);
-#endif
   EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 0.1), S_OK);
   QORPolyPathPlanning empty;
   EXPECT_EQ(empty.Run({0, 0, 0}, {1, 2, 3}, 1), S_OK);
@@ -123,6 +122,30 @@ TEST(PointPath, TellsWhyThereIsNone) {
   empty.SetGeometry(list);
   EXPECT_EQ(empty.Run({0, 0, 0}, {1, 2, 3}, 0.1), S_OK);
   EXPECT_EQ(empty.Run({0, 0, 0}, {5.5, 5.5, 5}, 0.1), E_FAIL);
+}
+
+/// Far too small for exploring the scene in pieces of that size, but a way that keeps more distance will do.
+TEST(PointPath, IsFoundAtAnyTolerance) {
+  Scene scene({{{0, 0, 0}, {10, 10, 10}}});
+  const double taut = std::hypot(10, 5) + 10 + std::hypot(20, 5);
+  for (const double tolerance : {1e-3, 1e-6, 1e-9}) {
+    ASSERT_EQ(scene.planner.Run({20, 5, 5}, {-20, 5, 5}, tolerance), S_OK) << tolerance;
+    scene.ExpectSoundPath({20, 5, 5}, {-20, 5, 5}, tolerance);
+    EXPECT_NEAR(scene.planner.GetPath()->GetLength(), taut, 0.01 * taut) << tolerance;
+  }
+
+#ifndef QOR_SANITIZED  // takes a quarter of a gigabyte even without
+  const double radius = 50, distance = 70;
+  const auto ball = test::MakeBody(test::Sphere({0, 0, 0}, radius, 32));
+  QORRawCollPV list;
+  list.Append(ball.get()), list.Append(nullptr);
+  QORPolyPathPlanning planner;
+  planner.SetGeometry(list);
+  ASSERT_EQ(planner.Run({-distance, 0, 0}, {distance, 0, 0}, 0.05), S_OK);
+  const double around =
+      2 * std::sqrt(distance * distance - radius * radius) + 2 * radius * std::asin(radius / distance);
+  EXPECT_NEAR(planner.GetPath()->GetLength(), around, 0.03 * around);
+#endif
 }
 
 }  // namespace

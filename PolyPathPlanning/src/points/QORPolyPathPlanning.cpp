@@ -17,52 +17,85 @@ void QORPolyPathPlanning::SetGeometry(const QORRawCollPV& bodies) {
     _bodies.push_back(
         {static_cast<QORPolyBody*>(bodies[i]), placement ? *placement : QORMathTransformation()});
   }
+  _extent = {};
   _tree.reset();
   _path.reset();
 }
 
 HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& target, double tolerance) {
+  // Shares of the effort that a search may take, and of the size of the scene. Nobody sees a difference
+  // between ways that keep less distance than the finest.
+  constexpr double Whole = 1, Little = 0.25;
+  constexpr double Coarse = 1.0 / 64, Finest = 1e-5;
   _path.reset();
   if (!(tolerance > 0)) tolerance = 1.0;
   if (!start.IsFinite() || !target.IsFinite() || std::isinf(tolerance)) return E_FAIL;
-  HRESULT result = PrepareTree(QORMathBox(start, target), tolerance);
-  if (FAILED(result)) return result;
+  if (_extent.IsEmpty() && !MeasureBodies()) return E_FAIL;
+  QORMathBox space = _extent;
+  space.AddInside(QORMathBox(start, target));
+  // Walls that are thinner than the numbers can tell would let ways through.
+  const double reach = std::max(space.GetLow().ToVector().Norm(), space.GetHigh().ToVector().Norm());
+  if (!(tolerance > reach * QORGetDefaultTolerance().GetNumericEpsilon())) return E_OUTOFMEMORY;
 
+  const double size = space.GetDiagonal().Norm(), finest = Finest * size;
+  if (tolerance > finest)
+    if (const HRESULT result = Search(start, target, space, tolerance, Little); result != E_OUTOFMEMORY)
+      return result;
+  // To explore the scene in pieces that small takes too much. But a way that keeps more distance will do, and
+  // gets better as long as that takes little.
+  HRESULT result = S_FALSE;
+  for (double wider = Coarse * size; wider > std::max(tolerance, finest) && result != E_OUTOFMEMORY;
+       wider /= 4)
+    result = Search(start, target, space, wider, _path ? Little : Whole);
+  if (_path) return S_OK;
+  return Search(start, target, space, tolerance, tolerance > finest ? Whole : Little);
+}
+
+/// Returns false if a corner is not finite.
+bool QORPolyPathPlanning::MeasureBodies() {
+  QORMathBox extent;
+  double box[6];
+  for (const auto& [body, placement] : _bodies)
+    for (const QORPolyFace* face : body->GetFaces()) {
+      const HRESULT result = QORBIHContent::GetBoxFromPolyMesh(face->GetMesh(), &placement, box);
+      if (result == E_FAIL) return false;
+      if (result == S_OK) extent.AddInside(QORBIHContent::ToMathBox(box));
+    }
+  _extent = extent;
+  return true;
+}
+
+/// Finds a way that keeps this distance.
+HRESULT QORPolyPathPlanning::Search(const QORMathPoint& start, const QORMathPoint& target,
+                                    const QORMathBox& space, double tolerance, double effort) {
+  PrepareTree(space, tolerance, effort);
   auto path = std::make_unique<QORPolyPathPlanningPath>();
-  result = QORPolyPathPlanningSearch(*_tree, start, target).Run(*path);
+  const HRESULT result = QORPolyPathPlanningSearch(*_tree, start, target).Run(*path);
   if (result == S_OK) {
     path->Minimize();
     _path = std::move(path);
   }
   if (!_tree->IsExhausted()) return result;
   _tree.reset();
-  return _path ? S_OK : E_OUTOFMEMORY;
+  return result == S_OK ? S_OK : E_OUTOFMEMORY;
 }
 
-/// Keeps the tree if it can serve this run.
-HRESULT QORPolyPathPlanning::PrepareTree(const QORMathBox& ends, double tolerance) {
+/// Keeps the tree if it can serve this search.
+void QORPolyPathPlanning::PrepareTree(QORMathBox space, double tolerance, double effort) {
   if (_tree && _tolerance == tolerance) {
     const QORMathBox box = QORBIHContent::ToMathBox(_tree->GetGlobalBox());
-    if (box.IsContaining(ends.GetLow()) && box.IsContaining(ends.GetHigh())) return S_OK;
+    if (box.IsContaining(space.GetLow()) && box.IsContaining(space.GetHigh())) return;
   }
   _tree.reset();
   QORRawCollPV bodies;
   for (auto& [body, placement] : _bodies) {
-    double box[6];
-    for (const QORPolyFace* face : body->GetFaces())
-      if (QORBIHContent::GetBoxFromPolyMesh(face->GetMesh(), &placement, box) == E_FAIL) return E_FAIL;
     bodies.Append(body.get());
     bodies.Append(&placement);
   }
   const auto content = zul::MakeShared<QORBIHContent>(bodies, tolerance);
-  QORMathBox space = QORBIHContent::ToMathBox(content->GetContentBox());
-  space.AddInside(ends);
-  // Walls that are thinner than the numbers can tell would let ways through.
-  const double reach = std::max(space.GetLow().ToVector().Norm(), space.GetHigh().ToVector().Norm());
-  if (!(tolerance > reach * QORGetDefaultTolerance().GetNumericEpsilon())) return E_OUTOFMEMORY;
-  space.Inflate(3 * tolerance);  // ways also lead around the outside of all bodies
+  space.Inflate(4 * tolerance);  // ways also lead around the outside of all bodies
   content->ExtandBox(QORBIHContent::ToLimits(space).data());
-  _tree = std::make_unique<QORPolyPathPlanningBIHTree>();
+  _tree = std::make_unique<QORPolyPathPlanningBIHTree>(effort);
   _tolerance = tolerance;
-  return _tree->Build(content.get());
+  _tree->Build(content.get());
 }
