@@ -53,7 +53,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   };
 
   /// Is told of each configuration that one checker tests by itself, as those of assemblies and robots do.
-  /// Most of a straight way needs no such test. Checkers of the caller's own call `NotifyTestObservers`.
+  /// Most of a straight way needs no such test, unless a derived class may have rules of its own. Checkers of
+  /// the caller's own call `NotifyTestObservers`.
   class QOR_EXPORT TestObserver : public QORPolyRefCounted {
    public:
     virtual void OnTest(const QORPolyPPPosition& configuration, const Collision& collision) = 0;
@@ -84,7 +85,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// well.
   virtual Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char measure) = 0;
   /// Returns an independent checker for another thread, which may run at the same time. The base returns
-  /// null: then planning uses the caller's thread only.
+  /// null: then planning uses the caller's thread only. A class that derives from another checker overrides
+  /// this along with anything else, since threads take only clones of the same class.
   virtual zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const { return {}; }
 
   /// What is known about the steps of a segment before a configuration between its ends is tested.
@@ -164,8 +166,7 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   void RegisterTestObserver(zul::SharedPtr<TestObserver> observer);
   void UnregisterTestObserver(const TestObserver* observer) { std::erase(_testObservers, observer); }
 
-  /// Returns the callback that a checker of the caller's own may tell about the configurations that it tests.
-  /// Those of the library tell their test observers.
+  /// Returns the solver's callback, which hears of the same tests as the test observers.
   const zul::SharedPtr<QORPolyPathPlanningSolverCallback>& GetConfigurationCallBack() const {
     return _callback;
   }
@@ -210,6 +211,7 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// Returns true if all filters accept the placement.
   bool FilterConfiguration(const QORMathTransformation& placement) const;
   const SegmentProgress& GetSegmentProgress() const { return _progress; }
+  /// Tells the test observers and the solver's callback.
   void NotifyTestObservers(const QORPolyPPPosition& configuration, const Collision& collision) const;
   void RegisterObserver(PPCheckerObserver observer);
   void UnregisterObserver(PPCheckerObserver observer);

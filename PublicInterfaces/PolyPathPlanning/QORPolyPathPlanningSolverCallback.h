@@ -16,6 +16,8 @@ class QOR_EXPORT QORPolyPathPlanningSolverCallback : public QORPolyRefCounted {
                                       unsigned char onContact, int fromTarget) {
     AddConfiguration(configuration, parent, onContact, fromTarget);
   }
+  /// Is told that a checker has tested a configuration by itself, and its
+  /// `QORPolyPPConfigurationChecker::CollisionType`. Most of a straight way needs no such test.
   virtual void TestConfiguration(const QORPolyPPPosition* /*configuration*/, int /*result*/) {}
   /// Is told that nothing could be reached from there towards the sample.
   virtual void RejectConfiguration(const QORPolyPPPosition* /*sample*/, const QORPolyPPPosition* /*from*/) {}
@@ -23,7 +25,8 @@ class QOR_EXPORT QORPolyPathPlanningSolverCallback : public QORPolyRefCounted {
   virtual void RewireNode(QORPolyPPRRTNode& /*node*/, const QORPolyPPRRTNode* /*oldParent*/,
                           const QORPolyPPRRTNode* /*newParent*/) {}
 
-  /// Whenever several threads may be calling, the solver holds this lock around the operations above.
+  /// Whenever several threads may be calling, the solver holds this lock around the operations above. They
+  /// may test configurations themselves, so one thread can take it several times.
   void Lock() { _mutex.lock(); }
   void UnLock() { _mutex.unlock(); }
   /// Returns true if the call comes from an attempt to reach the goal or to join the trees.
@@ -31,6 +34,6 @@ class QOR_EXPORT QORPolyPathPlanningSolverCallback : public QORPolyRefCounted {
   void SetTryConnect(bool tryConnect) { _tryConnect = tryConnect; }
 
  private:
-  std::mutex _mutex;
+  std::recursive_mutex _mutex;
   bool _tryConnect = false;
 };

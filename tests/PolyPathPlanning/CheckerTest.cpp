@@ -135,12 +135,22 @@ TEST_F(Checkers, TellThoseThatObserveThem) {
       contacts += collision == Checker::Contact;
     }
   };
+  struct Listener : QORPolyPathPlanningSolverCallback {
+    int contacts = 0;
+    void AddConfiguration(QORPolyPPPosition*, QORPolyPPRRTNode*, unsigned char, int) override {}
+    void TestConfiguration(const QORPolyPPPosition*, int result) override {
+      contacts += result == Checker::Contact;
+    }
+  };
   const auto counter = zul::MakeShared<Counter>();
+  const auto listener = zul::MakeShared<Listener>();
   checker.RegisterTestObserver(counter), checker.RegisterTestObserver(counter);
+  checker.SetConfigurationCallBack(listener);
   checker.TestConfigurations(*a, *b);
   checker.UnregisterTestObserver(counter.get());
   checker.TestConfigurations(*a, *b);
   EXPECT_EQ(counter->contacts, 1);
+  EXPECT_EQ(listener->contacts, 2);
 
   Recorder dependent;
   checker.RegisterObserver({&dependent});

@@ -1,5 +1,6 @@
 // What the moving part meets on its way between two configurations.
 #include <algorithm>
+#include <typeinfo>
 
 #include "PolyFirstMeeting.h"
 #include "PolyOperatorGaps.h"
@@ -26,7 +27,8 @@ Checker::OpenWay Checker::FindOpenWay(const QORPolyPPCartesianProduct& space, co
   OpenWay way{.nbFree = nbSteps, .nbReachable = nbSteps};
   for (const MultiPassClash& pass : m_Passes)
     if (pass.m_ClashSolver) LimitWay(pass, part, way);
-  if (!GetFilters().empty() || m_ForceComputeWorst) way.nbFree = 0;
+  const bool hasOwnRules = typeid(*this) != typeid(Checker);
+  if (hasOwnRules || !GetFilters().empty() || m_ForceComputeWorst) way.nbFree = 0;
   return way;
 }
 

@@ -20,6 +20,7 @@ QORPolyPPRRTThreadTask::QORPolyPPRRTThreadTask(const QORPolyPathPlanningSolver& 
 void QORPolyPPRRTThreadTask::Prepare(QORPolyPPRace& race, QORPolyPPTreeGrower::Settings settings) {
   _race = &race;
   settings.extension = _extension;
+  _checker->SetConfigurationCallBack(settings.callback);
   _grower.Configure(settings);
 }
 

@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <new>
 
+#include "PolyCloneForThread.h"
 #include "QORPolyPPRRTThreadTask.h"
 #include "QORPolyPPReport.h"
 #include "QORPolyPathPlanningSolver.h"
@@ -122,7 +124,7 @@ HRESULT QORPolyPathPlanningSolver::InitRRTThread() {
   std::vector<std::unique_ptr<QORPolyPPRRTThreadTask>> workers;
   for (unsigned i = 0; i < _dynamicDomainThreads + _uniformThreads; ++i) {
     zul::SharedPtr<QORPolyPPConfigurationChecker> checker;
-    QORPolyPPReport::Timed("CloneInputForThread", [&] { checker = _checker->Clone(); });
+    QORPolyPPReport::Timed("CloneInputForThread", [&] { checker = CloneForThread(*_checker); });
     if (!checker) break;
     checker->SetWorker(i, i < hullsOnly);
     checker->SetClashOriginalMutex(&_clashOriginalMutex, &_clashOriginalCount, 1);

@@ -342,6 +342,13 @@ void QORPolyPPConfigurationChecker::RegisterTestObserver(zul::SharedPtr<TestObse
 void QORPolyPPConfigurationChecker::NotifyTestObservers(const QORPolyPPPosition& configuration,
                                                         const Collision& collision) const {
   for (const auto& observer : _testObservers) observer->OnTest(configuration, collision);
+  if (!_callback) return;
+  struct Turn {
+    QORPolyPathPlanningSolverCallback& callback;
+    explicit Turn(QORPolyPathPlanningSolverCallback& c) : callback(c) { callback.Lock(); }
+    ~Turn() { callback.UnLock(); }
+  } const turn(*_callback);
+  _callback->TestConfiguration(&configuration, collision.m_type);
 }
 
 void QORPolyPPConfigurationChecker::RegisterObserver(PPCheckerObserver observer) {

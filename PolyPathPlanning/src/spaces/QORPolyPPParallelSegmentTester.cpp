@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 
+#include "PolyCloneForThread.h"
 #include "QORPolyPPBisection.h"
 #include "QORPolyPPCartesianProduct.h"
 
@@ -75,7 +76,7 @@ QORPolyPPParallelSegmentTester::QORPolyPPParallelSegmentTester(const Checker& ch
   const int most = std::max(1, static_cast<int>(std::thread::hardware_concurrency()) - 1);
   if (nbThreads < 1 || nbThreads > most) nbThreads = most;
   for (int i = 0; i < nbThreads; ++i)
-    if (auto clone = checker.Clone())
+    if (auto clone = CloneForThread(checker))
       _workers.push_back(std::make_unique<QORPolyPPSegmentTestWorker>(std::move(clone)));
   _pool.Restart(GetNbThreads());
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <typeinfo>
 
 #include "PolyFirstMeeting.h"
 #include "PolyOperatorGaps.h"
@@ -36,7 +37,8 @@ class Checker::Way {
     if (_checker._Scene && _checker._Scene->GetNbObjects() > 0)
       for (const InterferencePass& pass : _checker._scenePasses) TestScene(pass);
     for (const InterferencePass& pass : _checker._selfPasses) TestSelf(pass);
-    if (_checker._filter || !_checker._forcedInvalid.empty()) _open.nbFree = 0;
+    const bool hasOwnRules = typeid(_checker) != typeid(Checker);
+    if (hasOwnRules || _checker._filter || !_checker._forcedInvalid.empty()) _open.nbFree = 0;
     return _open;
   }
 

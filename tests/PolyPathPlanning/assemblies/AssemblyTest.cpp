@@ -389,6 +389,22 @@ TEST_F(Assembly, NothingIsTooThinToBeInTheWay) {
 }
 
 // Starts and targets are taken as free, also where the operator refuses them.
+TEST_F(Assembly, RulesOfADerivedCheckerCountBetweenConfigurations) {
+  using AssemblyChecker = QORPolyAssemblyPathPlanning3DChecker;
+  struct WithBand : AssemblyChecker {
+    using AssemblyChecker::AssemblyChecker;
+    Collision TestConfiguration(const QORPolyPPPosition& q, unsigned char measure) override {
+      return std::abs(q[1]) < 1 ? Collision(Clash) : AssemblyChecker::TestConfiguration(q, measure);
+    }
+  };
+  QORPolyAssemblyPathPlanning3D problem(scene, part, 5, 0);
+  problem.SetClashSolver(&clash);
+  const auto own = zul::MakeShared<WithBand>(problem);
+  const auto from = problem.Convert(Shift(5, -5, 0)), to = problem.Convert(Shift(5, 5, 0));
+  EXPECT_LT(problem.GetChecker().TestConfigurations(*from, *to), Checker::Clash);
+  EXPECT_EQ(own->TestConfigurations(*from, *to), Checker::Clash);
+}
+
 TEST_F(Assembly, AWayMayBeginAndEndWhereItTouches) {
   QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
   problem.SetClashSolver(&clash);

@@ -122,6 +122,24 @@ TEST_F(Crane, CheckerAndCloneKnowTheObstacleAndTheFilter) {
             Checker::Clash);
 }
 
+TEST_F(Crane, RulesOfADerivedCheckerCountBetweenConfigurations) {
+  struct NotAhead : Checker {
+    explicit NotAhead(const Checker& other) : Checker(other) {}
+    Collision TestConfiguration(const QORPolyPPPosition& q, unsigned char measure) override {
+      return std::abs(q[1] + 1) < 0.1 ? Collision(Clash) : Checker::TestConfiguration(q, measure);
+    }
+  };
+  const auto own = zul::MakeShared<NotAhead>(*checker);
+  const auto from = checker->Convert({0, 0}), to = checker->Convert({0, -2});
+  EXPECT_LT(checker->TestConfigurations(*from, *to), Checker::Clash);
+  EXPECT_EQ(own->TestConfigurations(*from, *to), Checker::Clash);
+  // It inherits a `Clone` that knows nothing of the rule, so no thread may use that.
+  EXPECT_EQ(QORPolyPPPathSmoothing(*own).ActivateMultiThreading(1), S_FALSE);
+  QORPolyPathPlanningSolver solver(*own);
+  ASSERT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(from, to)), S_OK);
+  EXPECT_EQ(solver.RunMT(1), E_FAIL);
+}
+
 TEST_F(Crane, SingleConfigurationsCanBeForbidden) {
   const auto home = checker->Convert({0, 0}), same = checker->Convert({0, 0});
   checker->AddForcedInvalidConfig(home);
