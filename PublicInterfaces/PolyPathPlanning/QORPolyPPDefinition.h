@@ -24,6 +24,8 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   QORPolyPPDefinition& operator=(const QORPolyPPDefinition&) = delete;
 
   const QORPolyPPPositionPtr& GetStart() const { return _start; }
+  /// Returns the first configuration that the target definition offers, and once a solver has the problem,
+  /// the one that it aims at.
   const QORPolyPPPositionPtr& GetTarget() const { return _target; }
   const zul::SharedPtr<QORPolyPPTargetDefinitionBase>& GetTargetDefinition() const {
     return _targetDefinition;
@@ -126,6 +128,7 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   void UnregisterObserver(const QORPolyPPDefinitionObserver* observer) { std::erase(_observers, observer); }
 
  private:
+  friend class QORPolyPathPlanningSolver;
   struct Guide {
     QORMathTransformation start, end;
     QORMathPoint from, to;  ///< the anchors
@@ -134,6 +137,7 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
     QORMathBox limits;
     bool Contains(const QORMathPoint& anchor) const;
   };
+  void SetTarget(QORPolyPPPositionPtr target);
   bool Fits(const QORPolyPPPositionPtr& configuration) const;
   bool IsInOverlap(const QORMathTransformation& placement, int index) const;
   bool HasWaypoint() const { return _waypointIndex < _targetIndex && _waypointIndex <= _intermediate.Size(); }

@@ -24,7 +24,9 @@ class QORPolyThreadPool;
 /// until the answer is no longer S_FALSE. One thread uses a solver at a time; callbacks and checkers do not
 /// call it. It tells much about its work, which `QORZULOutput::SetOut` sends elsewhere or drops.
 ///
-/// That the start and the targets themselves are free is taken on the caller's word.
+/// That the start and the targets themselves are free is taken on the caller's word. But if a target
+/// definition offers several configurations, the solver aims at the first free one, and it refuses a pose
+/// that a robot's inverse kinematics puts into an obstacle.
 class QOR_EXPORT QORPolyPathPlanningSolver {
  public:
   enum DirectionMode : int {
@@ -66,7 +68,8 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   virtual ~QORPolyPathPlanningSolver();
 
   /// Forgets all trees and paths and starts on this problem. E_FAIL without a start and a target that are
-  /// finite and have the same number of coordinates. Ends outside the limits are only reported.
+  /// finite and have the same number of coordinates, and if all that the target definition offers is refused.
+  /// Ends outside the limits are only reported.
   HRESULT SetProblemDefinition(zul::SharedPtr<QORPolyPPDefinition> definition);
   const zul::SharedPtr<QORPolyPPDefinition>& GetProblemDefinition() const { return _definition; }
   /// Starts on the same problem again.
@@ -184,6 +187,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   static DifficultyEvaluation EvaluateDifficultyFromData(int level);
   void SetDefinition(zul::SharedPtr<QORPolyPPDefinition> definition);
   bool Fits(const QORPolyPPPositionPtr& position) const;
+  HRESULT ChooseTarget();
   HRESULT InitRRTrees();
   zul::SharedPtr<QORPolyPPRRT> MakeTree(const QORPolyPPPositionPtr& root, bool fromTarget);
   void PreGrowTree(QORPolyPPRRT& tree, bool fromTarget);

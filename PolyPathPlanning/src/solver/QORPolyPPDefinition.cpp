@@ -22,6 +22,13 @@ QORPolyPPDefinition::QORPolyPPDefinition(QORPolyPPPositionPtr start,
   if (!targets.empty()) _target = targets.front();
 }
 
+/// A target definition may make the same configuration anew each time. Then those who hold it keep it.
+void QORPolyPPDefinition::SetTarget(QORPolyPPPositionPtr target) {
+  if (_target && _target->toVector() == target->toVector()) return;
+  _target = std::move(target);
+  for (const auto& observer : _observers) observer->OnTarget(_target.get());
+}
+
 bool QORPolyPPDefinition::Fits(const QORPolyPPPositionPtr& configuration) const {
   return configuration && _start && configuration->Dimension() == _start->Dimension() &&
          configuration->IsFinite();

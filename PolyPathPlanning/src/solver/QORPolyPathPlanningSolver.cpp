@@ -131,11 +131,25 @@ HRESULT QORPolyPathPlanningSolver::Reset() {
   _grower.reset();
   _startTree = _targetTree = nullptr;
   _path.reset();
-  if (!_definition || !Fits(_definition->GetStart()) || !Fits(_definition->GetTarget())) return E_FAIL;
+  if (!_definition || !Fits(_definition->GetStart()) || FAILED(ChooseTarget())) return E_FAIL;
   _definition->ReStart();
   _isScenarioArmed = true;
   const HRESULT result = InitRRTrees();
   return FAILED(result) ? result : S_OK;
+}
+
+/// Makes the problem aim at what its target definition offers: at the first free configuration if there are
+/// several. Of a single one the caller knows that it can be reached.
+HRESULT QORPolyPathPlanningSolver::ChooseTarget() {
+  if (!_definition->GetTargetDefinition()) return E_FAIL;
+  const auto targets = _definition->GetTargetDefinition()->GetValidTargetFrom(*_definition->GetStart());
+  const auto chosen = std::ranges::find_if(targets, [&](const QORPolyPPPositionPtr& target) {
+    return Fits(target) && (targets.size() == 1 || _checker->TestConfiguration(*target, false) <
+                                                       QORPolyPPConfigurationChecker::Clash);
+  });
+  if (chosen == targets.end()) return E_FAIL;
+  _definition->SetTarget(*chosen);
+  return S_OK;
 }
 
 /// Makes the trees for the way to the next target and returns S_FALSE. Without a next target there are no

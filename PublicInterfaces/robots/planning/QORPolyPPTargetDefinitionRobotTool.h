@@ -21,7 +21,8 @@ class QOR_EXPORT QORPolyPPTargetDefinitionRobotTool : public QORPolyPPTargetDefi
 
   bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPosition& candidate,
                      QORPolyPPConfigurationChecker*) override;
-  /// Returns nothing if the inverse kinematics gives no values.
+  /// Returns what the inverse kinematics gives. That is nothing if it has no values, or if the solver that
+  /// works towards this target finds that the robot clashes there.
   std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition& from) override;
 
  private:

@@ -2,6 +2,7 @@
 
 #include "QORPolyPPReport.h"
 #include "QORPolyPPRobotServices.h"
+#include "QORPolyPathPlanningSolver.h"
 #include "QORTolerance.h"
 
 bool QORPolyPPTargetDefinitionRobotTool::IsValidTarget(const QORPolyPPPosition&,
@@ -43,5 +44,8 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPTargetDefinitionRobotTool::GetValidTa
                     : _robot->ComputeDofByInverseKinematic(_target, *_toolBody, _frameIndex);
   const QORPolyPPPositionPtr position = QORPolyPPRobotServices::Convert(solution.values, from.GetSpace());
   if (!position) return {};
+  const bool isRefused = GetSolver() && GetSolver()->GetChecker().TestConfiguration(*position, false) >=
+                                            QORPolyPPConfigurationChecker::Clash;
+  if (isRefused) return {};
   return {position};
 }

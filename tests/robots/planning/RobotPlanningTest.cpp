@@ -313,6 +313,39 @@ TEST_F(Crane, ReachesAToolTarget) {
   for (const auto& q : checker->InterpolatePath(*solver.GetResultingPath(), true)) ASSERT_LT(Depth(*q), 0);
 }
 
+TEST_F(Crane, NoTargetIsInsideAnObstacle) {
+  struct Poses : QORPolyPPTargetDefinitionBase {
+    std::vector<QORPolyPPPositionPtr> all;
+    bool IsValidTarget(const QORPolyPPPosition&, const QORPolyPPPosition&,
+                       QORPolyPPConfigurationChecker*) override {
+      return false;
+    }
+    std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition&) override { return all; }
+  };
+  const auto poses = zul::MakeShared<Poses>();
+  const auto start = checker->Convert({0, 0}), inside = checker->Convert({0, QORPI / 2}),
+             free = checker->Convert({0, 3});
+  QORPolyPathPlanningSolver solver(*checker);
+  const auto aimAt = [&](const zul::SharedPtr<QORPolyPPTargetDefinitionBase>& target) {
+    return solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, target));
+  };
+  // Of several poses the first free one counts. A single one is the caller's own choice.
+  poses->all = {inside, free, start};
+  EXPECT_EQ(aimAt(poses), S_OK);
+  EXPECT_EQ(solver.GetProblemDefinition()->GetTarget(), free);
+  poses->all = {inside, inside};
+  EXPECT_EQ(aimAt(poses), E_FAIL);
+  poses->all = {inside};
+  EXPECT_EQ(aimAt(poses), S_OK);
+  for (const double angle : {QORPI / 2, 3.0}) {
+    const QORMathAxis frame({100 * std::cos(angle), 100 * std::sin(angle), 0}, {1, 0, 0}, {0, 1, 0},
+                            {0, 0, 1});
+    EXPECT_EQ(aimAt(zul::MakeShared<QORPolyPPTargetDefinitionRobotTool>(frame, checker->GetRobot(),
+                                                                        model->GetNodeById(2), 0)),
+              angle == 3.0 ? S_OK : E_FAIL);
+  }
+}
+
 TEST_F(Crane, SweepsItsWay) {
   QORPolyPPPath path;
   for (const auto& q : {std::pair(0.0, 0.0), {30.0, 0.2}, {30.0, 2.8}, {0.0, 3.0}})
