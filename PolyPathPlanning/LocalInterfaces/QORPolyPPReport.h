@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <new>
 #include <sstream>
 
 /// What planning tells about its work on the library's output. The texts of threads do not mix.
@@ -8,11 +9,15 @@ namespace QORPolyPPReport {
 
 void WriteText(const std::string& text);
 
+/// Destructors write as well, so a message that finds no memory is dropped.
 template <class... Pieces>
 void Write(const Pieces&... pieces) {
-  std::ostringstream text;
-  (text << ... << pieces);
-  WriteText(text.str());
+  try {
+    std::ostringstream text;
+    (text << ... << pieces);
+    WriteText(text.str());
+  } catch (const std::bad_alloc&) {
+  }
 }
 
 /// Returns the number with six digits behind a point, whatever the locale of the process.

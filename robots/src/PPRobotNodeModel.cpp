@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 /// Takes over the joints of the bodies that go with this one, so that a long chain needs no deep recursion.
+/// If there is no memory for a branch, the body at its root does the same.
 PPRobotNodeModel::~PPRobotNodeModel() {
   while (!_joints.empty()) {
     const zul::SharedPtr<PPRobotJointModel> joint = std::move(_joints.back());
@@ -14,7 +15,6 @@ PPRobotNodeModel::~PPRobotNodeModel() {
       _joints.insert(_joints.end(), child->_joints.begin(), child->_joints.end());
       child->_joints.clear();
     } catch (const std::bad_alloc&) {
-      // The child takes its joints along itself.
     }
   }
 }

@@ -2,9 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <sstream>
 
 #include "Bodies.h"
 #include "PolyThreadLimit.h"
+#include "QORPolyAssemblyPathPlanning3D.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyBoolean.h"
@@ -15,6 +17,8 @@
 #include "QORPolyBodyRayCastingOper.h"
 #include "QORPolyBodyThicknessOperator.h"
 #include "QORPolyBodyToBRep.h"
+#include "QORPolyPathPlanningSolver.h"
+#include "QORZULOutput.h"
 #include "ShortMemory.h"
 
 namespace {
@@ -134,6 +138,30 @@ TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
     }
     EXPECT_GT(nbFailures, 10) << name;
   }
+}
+
+/// Nobody can catch what a destructor throws.
+TEST(ShortMemory, DoesNotStopAPlannerFromEnding) {
+  const Poly::ThreadLimit oneAfterTheOther(1);
+  QORPolyBodyBVHTreeSet scene, part;
+  scene.AddPolyBody(1, *MakeBody(MakeBox(0, 2)));
+  part.AddPolyBody(1, *MakeBody(MakeBox(4, 5)));
+  std::ostringstream messages;
+  std::ostream* const before = QORZULOutput::SetOut(&messages);
+  bool hasFailed = true;
+  for (int at = 0; hasFailed; ++at) {
+    auto problem = std::make_unique<QORPolyAssemblyPathPlanning3D>(scene, part, 1, 0);
+    auto solver = std::make_unique<QORPolyPathPlanningSolver>(problem->GetChecker());
+    solver->SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
+        problem->Convert({}), problem->Convert(QORMathTransformation(QORMathVector(0, 0, 9)))));
+    solver->SetRRTThread(1, 0);
+    solver->RunMT(0);
+    test::allocationsBeforeFailure = at;
+    solver.reset();
+    problem.reset();
+    hasFailed = test::allocationsBeforeFailure.exchange(-1) < 0;
+  }
+  QORZULOutput::SetOut(before);
 }
 
 }  // namespace

@@ -51,7 +51,7 @@ Checker::~QORPolyAssemblyPathPlanning3DChecker() {
     Write("[LOGTIME:CleanInputForThread] take ", QORPolyPPReport::Seconds([&] { delete m_Specs; }),
           " s |code:delete &m_Specs;\n");
   Write("[QORPolyAssemblyPathPlanning3DChecker] FinalStatsOf threadID[", m_ThreadIndex,
-        "]  | nbbranch tested=", GetSegmentProgress().finishedSegments, ": _nbHull=", GetStatistics());
+        "]  | nbbranch tested=", GetSegmentProgress().finishedSegments, ": _nbHull=", m_Statistics);
   Write("[QORPolyAssemblyPathPlanning3DChecker] was alive for threadID[", m_ThreadIndex, "] ",
         std::chrono::duration<double>(std::chrono::steady_clock::now() - _created).count(), " s\n");
 }
@@ -71,11 +71,9 @@ void Checker::DeletePasses() {
   m_Passes.clear();
 }
 
-std::string Checker::GetStatistics() const {
-  std::ostringstream text;
-  text << _nbHull << "(" << _hullSeconds << "s ) _nbStd=" << _nbStd << "(" << _stdSeconds
-       << "s ) _nbStdValid=" << _nbStdValid << "\n";
-  return text.str();
+std::ostream& Checker::Statistics::WriteTo(std::ostream& out) const {
+  return out << nbHull << "(" << hullSeconds << "s ) _nbStd=" << nbStd << "(" << stdSeconds
+             << "s ) _nbStdValid=" << nbStdValid << "\n";
 }
 
 bool Checker::IsA(const char* className) const {

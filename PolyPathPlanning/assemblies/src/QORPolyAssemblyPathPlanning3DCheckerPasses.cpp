@@ -201,9 +201,9 @@ Collision Checker::RunOnOriginal(MultiPassClash& pass, const QORMathTransformati
                                  InterferenceType& type) {
   if (QORBVHTreeSet* moving = pass.m_ClashSolver->GetSecondOperand()) m_Specs->Place(*moving, placement);
   Collision result;
-  _stdSeconds += Seconds([&] { result = RunOn(pass, pass.m_SceneIds, pass.m_MovingIds, type); });
-  ++_nbStd;
-  if (result.m_type < Clash) ++_nbStdValid;
+  m_Statistics.stdSeconds += Seconds([&] { result = RunOn(pass, pass.m_SceneIds, pass.m_MovingIds, type); });
+  ++m_Statistics.nbStd;
+  if (result.m_type < Clash) ++m_Statistics.nbStdValid;
   return result;
 }
 
@@ -223,11 +223,11 @@ Collision Checker::RunOnHulls(MultiPassClash& pass, const QORMathTransformation&
   const bool detectsInclusion = oper.IsDetectingInclusion();
   oper.DetectInclusion(true);
   Collision result;
-  _hullSeconds += Seconds([&] {
+  m_Statistics.hullSeconds += Seconds([&] {
     result = RunOn(pass, pass.m_SceneHull ? pass.m_SceneHullIds : pass.m_SceneIds,
                    pass.m_MovingHull ? pass.m_MovingHullIds : pass.m_MovingIds, type);
   });
-  ++_nbHull;
+  ++m_Statistics.nbHull;
   oper.DetectInclusion(detectsInclusion);
   oper.SetFirstOperand(scene);
   oper.SetSecondOperand(moving);
@@ -320,12 +320,12 @@ void Checker::TraceBranch(const Collision& collision) const {
   };
   const bool rejects = collision.m_type >= Clash;
   if (step.index == 0 && rejects)
-    trace("Start/Stop no valid sample on ", step.count, " sample | _nbHull=", GetStatistics());
+    trace("Start/Stop no valid sample on ", step.count, " sample | _nbHull=", m_Statistics);
   else if (step.index == 0)
     trace("Start ", step.index, "/", step.count, "\n");
   else if (rejects || step.index == step.count)
     trace("Stop  ", step.index, "/", step.count,
-          rejects ? " FullValid=KO | _nbHull=" : " FullValid=OK | _nbHull=", GetStatistics());
+          rejects ? " FullValid=KO | _nbHull=" : " FullValid=OK | _nbHull=", m_Statistics);
 }
 
 Collision Checker::TestConfiguration(const QORPolyPPPosition& configuration, unsigned char measure) {

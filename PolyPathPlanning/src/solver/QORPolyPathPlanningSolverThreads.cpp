@@ -177,8 +177,14 @@ void QORPolyPathPlanningSolver::HaltWorkers() {
 void QORPolyPathPlanningSolver::CleanThreads() {
   if (_workers.empty()) return;
   if (!_deletePool) return QORPolyPPReport::Timed("CLeanBuilder", [&] { _workers.clear(); });
-  for (size_t i = 0; i < _workers.size(); ++i)
-    _deletePool->AddTask(*new QORPolyPPDeferredDeleteTask(std::move(_workers[i]), i));
+  try {
+    for (size_t i = 0; i < _workers.size(); ++i) {
+      auto task = std::make_unique<QORPolyPPDeferredDeleteTask>(std::move(_workers[i]), i);
+      _deletePool->AddTask(*task);
+      task.release();
+    }
+  } catch (const std::bad_alloc&) {  // those that are left are deleted at once
+  }
   _workers.clear();
   Write("[_DeportedDelete] Start cleaning will finish in the destructor \n");
   _deletePool->RunInParallel();

@@ -145,7 +145,6 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
                           Collision& collision);
   void LimitWay(const MultiPassClash& pass, const Poly::Planning::BodyMotion& part, OpenWay& way) const;
   void TraceBranch(const Collision& collision) const;
-  std::string GetStatistics() const;
 
   QORPolyAssemblyPathPlanning* m_Specs;
   bool m_OwnsSpecs = false;
@@ -163,8 +162,12 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   std::atomic<int>* m_ClashOriginalCount = nullptr;
   int m_ClashOriginalLimit = 1;
 
-  // The number of runs on hulls, of runs on the original geometry, and of those of the latter that accepted.
-  int _nbHull = 0, _nbStd = 0, _nbStdValid = 0;
-  double _hullSeconds = 0, _stdSeconds = 0;
+  /// The number of runs on hulls, of runs on the original geometry, and of those of the latter that accepted.
+  struct Statistics {
+    int nbHull = 0, nbStd = 0, nbStdValid = 0;
+    double hullSeconds = 0, stdSeconds = 0;
+    std::ostream& WriteTo(std::ostream& out) const;
+    friend std::ostream& operator<<(std::ostream& out, const Statistics& s) { return s.WriteTo(out); }
+  } m_Statistics;
   const std::chrono::steady_clock::time_point _created = std::chrono::steady_clock::now();
 };
