@@ -121,8 +121,7 @@ bool Deviation_Surface::IsFarther(const QORBVHNodeConst& node, const QORMathPoin
   if (!_slabs) return false;
   const QORPolyBoxf& box = node.GetBox();
   const QORBVHSlab& slab = (*_slabs)[_tree.GetIndex(node)];
-  const QORMathPoint center((box.low[0] + box.high[0]) * 0.5, (box.low[1] + box.high[1]) * 0.5,
-                            (box.low[2] + box.high[2]) * 0.5);
+  const QORMathPoint center = QORMathBox(box).GetBoxCenter();  // the sum of two floats would be rounded
   const QORMathVector way = p - center;
   // How far the node reaches that way: its slab limits it along the normal, its box across.
   const double along = way * slab.normal;

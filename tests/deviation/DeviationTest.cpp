@@ -68,14 +68,15 @@ test::Soup RandomSolid(Random& random, int kind) {
     const double height = std::pow(10, test::Uniform(random, -17, -6));
     return WithCornersOnEdges(test::RandomHull(random, 6), height);
   }
-  return test::RandomPolyhedron(random, 5);
+  if (kind == 3) return test::RandomPolyhedron(random, 5);
+  return test::Sphere({0, 0, 0}, 0.01, 3);  // far from the origin, boxes around its triangles are coarse
 }
 
 TEST(Deviation, EqualsAllTrianglesWithTheSideOfTheWindingNumber) {
   Random random(1);
   for (int i = 0; i < test::Cases(200); ++i) {
     SCOPED_TRACE(i);
-    const test::Soup solid = RandomSolid(random, i % 4);
+    const test::Soup solid = RandomSolid(random, i / 5 % 5);
     // Every fifth body stands far from the origin.
     const QORMathTransformation away(QORMathVector(i % 5 ? 0 : 1e5, 0, 0));
     const double rounding = i % 5 ? 1e-13 : 1e-9;
