@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <vector>
 
@@ -77,6 +78,15 @@ struct Moment {
 class SweptBoxes {
  public:
   using Box = PolyFittedTree::Box;
+  using Triangles = PolyFittedTree::Triangles;
+
+  /// The moving box as the fixed one sees it, along its own axes from its own centre.
+  struct View {
+    double center[3], way[3];
+    double axes[3][3];  ///< the last index counts the axes of the moving box
+    double gap;
+    double reach;  ///< the triangles in the boxes have to keep this distance at half time
+  };
 
   /// The placements are those of the trees. `sag` is that of the stretch.
   SweptBoxes(const QORMathTransformation& fromWorld, const QORMathTransformation& begin,
@@ -93,12 +103,13 @@ class SweptBoxes {
     _turn = std::sqrt(square);
   }
 
-  /// `reach` receives a distance that the triangles in the boxes have to keep at half time.
-  bool MayMeet(const Box& a, const Box& b, double& reach) const {
+  /// Only if they may, the view is complete.
+  bool MayMeet(const Box& a, const Box& b, View& view) const {
     const QORMathVector way = _shift + b.center.x * _way[0] + b.center.y * _way[1] + b.center.z * _way[2];
     const double gap = _gap + _turn * b.half.Norm();
     const QORMathVector apart = _halfTime * b.center - a.center;
-    double r[3][3], size[3][3], t[3], v[3];
+    auto& [t, v, r, viewedGap, reach] = view;
+    double size[3][3];
     const QORMathVector axes[3] = {_halfTime * b.axes[0], _halfTime * b.axes[1], _halfTime * b.axes[2]};
     for (int i = 0; i < 3; ++i) {
       t[i] = a.axes[i] * apart;
@@ -130,8 +141,37 @@ class SweptBoxes {
           return false;
       }
     }
+    viewedGap = gap;
     reach = way.Norm() + gap;
     return true;
+  }
+
+  /// Returns those of the chosen triangles, a bit for each, that the viewed box may meet. The box of a leaf
+  /// can be nearly empty, as where it holds pieces of several posts.
+  static unsigned ChooseMet(const Box& a, const Box& b, const View& view, unsigned chosen) {
+    constexpr double Rounding = 2e-6;  // some twenty roundings of floats
+    const Triangles& triangles = *a.triangles;
+    double size = view.gap;
+    for (int i = 0; i < 3; ++i)
+      size += std::abs(view.center[i]) + std::abs(view.way[i]) + a.half[i] + b.half[i];
+    const double margin = view.gap + Rounding * size;
+    const auto isMissed = [&](int triangle) {
+      for (int plane = 0; plane < Triangles::NbPlanes; ++plane) {
+        const float* const n = triangles.normals[triangle][plane];
+        const auto along = [n](double x, double y, double z) { return n[0] * x + n[1] * y + n[2] * z; };
+        const double height = along(view.center[0], view.center[1], view.center[2]);
+        double half = margin + std::abs(along(view.way[0], view.way[1], view.way[2]));
+        for (int j = 0; j < 3; ++j)
+          half += b.half[j] * std::abs(along(view.axes[0][j], view.axes[1][j], view.axes[2][j]));
+        if (height - half > triangles.offsets[triangle][plane]) return true;
+        if (plane == 0 && height + half < triangles.bottoms[triangle]) return true;
+      }
+      return false;
+    };
+    chosen &= (1u << triangles.count) - 1;
+    for (unsigned left = chosen; left; left &= left - 1)
+      if (isMissed(std::countr_zero(left))) chosen &= ~(left & -left);
+    return chosen;
   }
 
  private:
@@ -159,6 +199,10 @@ class MeetingSearch {
  private:
   static constexpr int NotAsked = -2, LeftOut = -1;
   using NodePair = std::pair<const Node*, const Node*>;  ///< of an obstacle and of the body
+  struct OpenPair {
+    const Node *first, *second;
+    unsigned chosen = ~0u;  ///< the triangles of the first, if that is a leaf, that may be met
+  };
 
   struct Stretch {
     const Moment &begin, &middle, &end;
@@ -261,19 +305,21 @@ class MeetingSearch {
     const PolyFittedPair pair(*obstacle.boxes, *obstacle.boxesOfBody,
                               obstacle.fromWorld * stretch.middle.placement, obstacle.margin);
     while (!_left.empty()) {
-      const auto [a, b] = _left.back();
+      auto [a, b, chosen] = _left.back();
       _left.pop_back();
-      double distance;
-      if (!swept.MayMeet(obstacle.boxes->GetBox(*a), obstacle.boxesOfBody->GetBox(*b), distance)) continue;
+      const auto &boxA = obstacle.boxes->GetBox(*a), &boxB = obstacle.boxesOfBody->GetBox(*b);
+      SweptBoxes::View view;
+      if (!swept.MayMeet(boxA, boxB, view)) continue;
+      if (a->IsLeaf() && !(chosen = SweptBoxes::ChooseMet(boxA, boxB, view, chosen))) continue;
       if (a->IsLeaf() && b->IsLeaf()) {
         if (!stretch.isShort) return {a, b};
-        pair.FindCandidates(*a, *b, distance, _candidates);
+        pair.FindCandidates(*a, *b, view.reach, _candidates);
         for (const auto& [first, second, bound] : _candidates)
-          if (DoMeet(obstacle, *a, first, *b, second, stretch)) return {a, b};
+          if (chosen >> first & 1 && DoMeet(obstacle, *a, first, *b, second, stretch)) return {a, b};
       } else if (pair.SplitsFirst(*a, *b)) {
-        for (const Node& child : a->GetChildren()) _left.emplace_back(&child, b);
+        for (const Node& child : a->GetChildren()) _left.push_back({&child, b});
       } else {
-        for (const Node& child : b->GetChildren()) _left.emplace_back(a, &child);
+        for (const Node& child : b->GetChildren()) _left.push_back({a, &child, chosen});
       }
     }
     return {};
@@ -284,14 +330,14 @@ class MeetingSearch {
     const auto mayMeet = obstacle.object.GetOverlap({*_body.GetRoot(), stretch.middle.placement},
                                                     stretch.reach + std::max(obstacle.gap, 0.0));
     while (!_left.empty()) {
-      const auto [a, b] = _left.back();
+      const auto [a, b, all] = _left.back();
       _left.pop_back();
       if (!mayMeet) return {a, b};
       if (!(*mayMeet)(*a, *b)) continue;
       if (!a->IsLeaf()) {
-        for (const Node& child : a->GetChildren()) _left.emplace_back(&child, b);
+        for (const Node& child : a->GetChildren()) _left.push_back({&child, b});
       } else if (!b->IsLeaf()) {
-        for (const Node& child : b->GetChildren()) _left.emplace_back(a, &child);
+        for (const Node& child : b->GetChildren()) _left.push_back({a, &child});
       } else {
         if (!stretch.isShort) return {a, b};
         const int nbFirst = std::ssize(a->GetTree().GetItems(*a)),
@@ -373,7 +419,7 @@ class MeetingSearch {
   } _inTheWay;  ///< of the last stretch in which something may be met
   // Memory for all searches.
   std::vector<const Node*> _objects;
-  std::vector<NodePair> _left;
+  std::vector<OpenPair> _left;
   std::vector<PolyFittedPair::Candidate> _candidates;
 };
 
