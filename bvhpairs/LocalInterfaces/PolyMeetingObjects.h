@@ -19,7 +19,7 @@ class PolyFittedScenes {
 
   /// For leaves and nodes of the trees over the objects.
   bool MayComeWithin(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double distance) const {
-    return _pair.MayComeWithin(first, second, distance);
+    return _pair.AreBoxesWithin(first, second, distance);
   }
 
  private:

@@ -52,6 +52,7 @@ TEST(FittedPair, NoBoundExceedsTheDistance) {
           for (int j = 0; j < std::ssize(second->GetItems(q)); ++j) {
             const double distance = measure(first->GetItems(p)[i], second->GetItems(q)[j]);
             ASSERT_LE(gap, distance);
+            ASSERT_TRUE(pair->MayComeWithin(p, q, distance));
             if (!p.IsLeaf() || !q.IsLeaf()) continue;
             pair->FindCandidates(p, q, distance, candidates);
             ASSERT_TRUE(std::ranges::any_of(candidates, [&](const PolyFittedPair::Candidate& each) {

@@ -31,9 +31,12 @@ class PolyFittedPair {
 
   /// A lower bound of the squared distance. The work ends as soon as one above `enough` is known.
   double GetSquareGap(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double enough) const;
-  bool MayComeWithin(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double distance) const {
+  /// Asks about the boxes only. These also meet where all triangles of one node lie inside the other's.
+  bool AreBoxesWithin(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double distance) const {
     return !(GetSquareGap(first, second, distance * distance) > distance * distance);
   }
+  /// Returns false if no two triangles come within the distance.
+  bool MayComeWithin(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double distance) const;
   /// Of two nodes of which at least one has children, whether the first is to be split.
   bool SplitsFirst(const QORBVHNodeConst& first, const QORBVHNodeConst& second) const {
     return second.IsLeaf() || (!first.IsLeaf() && _first->GetBox(first).area >= _second->GetBox(second).area);

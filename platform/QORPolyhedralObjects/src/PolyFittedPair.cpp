@@ -213,6 +213,30 @@ double PolyFittedPair::GetSquareGap(const QORBVHNodeConst& first, const QORBVHNo
   return std::max(bound, getSquare(way - reach / way));
 }
 
+/// Returns the margin for triangles in floats.
+static double GetFloatMargin(const Box& first, const Box& second, const Relative& toFirst, double margin) {
+  // Some twenty roundings of floats; and no less than a length whose square they can hold.
+  constexpr double Rounding = 2e-6, Smallest = 1e-18;
+  double size = 0.0;
+  for (int i = 0; i < 3; ++i) size += std::abs(toFirst.shift[i]) + first.half[i] + second.half[i];
+  return 2 * margin + Rounding * size + Smallest;
+}
+
+bool PolyFittedPair::MayComeWithin(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
+                                   double distance) const {
+  if (!AreBoxesWithin(first, second, distance)) return false;
+  // The box of a leaf can be nearly empty, as where it holds pieces of several posts. So before a smaller box
+  // is divided that meets it, the triangles in it are looked at.
+  const Box &boxA = _first->GetBox(first), &boxB = _second->GetBox(second);
+  const bool isFirstLarger = boxA.area > boxB.area;
+  if (!(isFirstLarger ? boxA : boxB).triangles || (isFirstLarger ? boxB : boxA).triangles) return true;
+  const Relative toA(boxA, _toFirst, boxB);
+  const double margin = GetFloatMargin(boxA, boxB, toA, _margin);
+  const auto squareLimit = static_cast<float>((distance + margin) * (distance + margin));
+  return isFirstLarger ? PlacedCorners(*boxA.triangles, toA.GetInverse()).FindNearBox(boxB.half, squareLimit)
+                       : PlacedCorners(*boxB.triangles, toA).FindNearBox(boxA.half, squareLimit);
+}
+
 void PolyFittedPair::FindCandidates(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
                                     double distance, std::vector<Candidate>& candidates) const {
   candidates.clear();
@@ -220,11 +244,7 @@ void PolyFittedPair::FindCandidates(const QORBVHNodeConst& first, const QORBVHNo
   const Triangles &a = *boxA.triangles, &b = *boxB.triangles;
   const Relative toA(boxA, _toFirst, boxB);
 
-  // Some twenty roundings of floats; and no less than a length whose square they can hold.
-  constexpr double Rounding = 2e-6, Smallest = 1e-18;
-  double size = 0.0;
-  for (int i = 0; i < 3; ++i) size += std::abs(toA.shift[i]) + boxA.half[i] + boxB.half[i];
-  const double margin = 2 * _margin + Rounding * size + Smallest;
+  const double margin = GetFloatMargin(boxA, boxB, toA, _margin);
   const auto squareLimit = static_cast<float>((distance + margin) * (distance + margin));
 
   // Triangles that lie too far back along the way to all others are left out first.
