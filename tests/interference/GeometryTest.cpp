@@ -1,3 +1,5 @@
+#include <map>
+
 #include "PlainDistances.h"
 #include "QORPolyContactInterfObserver.h"
 #include "QORPolyInterfClashClearanceOper.h"
@@ -350,6 +352,18 @@ TEST(Contacts, SpecialPairs) {
   oper.DetectInclusion(false);
   oper.ComputeClashAsContact(true);
   EXPECT_EQ(GetType(oper, crossing), Record::Contact);
+}
+
+TEST(Contacts, AreNotMeasuredForAPlainYesOrNo) {
+  QORPolyInterfClashContactOper oper;
+  oper.StopAtFirstInterference(true);
+  oper.ComputeClashAsContact(true);
+  for (const auto& [gap, count] : std::map<double, int>{{-1, 1}, {0, 1}, {0.1, 0}}) {
+    Scene scene({MakeBody(Box({}, {4, 4, 4})), MakeBody(Box({4 + gap, 1, 1}, {8, 2, 2})),
+                 MakeBody(Box({4 + gap, 2.5, 1}, {8, 3, 2}))},
+                Turn);
+    EXPECT_EQ(RunOn(oper, scene)->Size(), count) << gap;
+  }
 }
 
 /// The first two boxes touch, and the other two clash.

@@ -10,11 +10,16 @@ class QORPolyClashContactInterfBuilder final : public Poly::Interferences::Clash
   /// The configuration may be null.
   QORPolyClashContactInterfBuilder(const Settings& settings, const QORTolerance& tolerance,
                                    QORSoftwareConfiguration* configuration)
-      : ClashingBuilder(settings, tolerance, configuration), _near(settings.contact, tolerance) {}
+      : ClashingBuilder(settings, tolerance, configuration),
+        _asksOnlyWhether(settings.stopsAtFirstInterference && settings.clashAsContact && !settings.curves &&
+                         !settings.detectsInclusion && !settings.contact.meshes &&
+                         !settings.contact.refinedAreas && !settings.contact.closestPoints &&
+                         !settings.topologicalContacts),
+        _near(settings.contact, tolerance) {}
 
   Answer DoProcessTriangles(Triangle& first, Triangle& second) override;
   Answer EndProcessInputs() override;
-  bool ComputeAccurateNormals() const override { return !_isClashFound; }
+  bool ComputeAccurateNormals() const override { return !_isClashFound && !_asksOnlyWhether; }
   bool ComputeInterfNormals() const override { return _settings.topologicalContacts; }
 
  private:
@@ -25,6 +30,7 @@ class QORPolyClashContactInterfBuilder final : public Poly::Interferences::Clash
     return _settings.contact.closestPoints && (!_closest || _closest->square > _scaledEpsilon);
   }
 
+  const bool _asksOnlyWhether;    ///< two objects touch: the first triangles that do decide all
   double _squareTolerance = 0.0;  ///< within which the current bodies touch
   OffsetFlags _flags;             ///< of these bodies
   bool _isContactFound = false;

@@ -52,6 +52,7 @@ Answer QORPolyClashContactInterfBuilder::DoProcessTriangles(Triangle& first, Tri
     if (WantsCloserPoints() && (!_closest || approach->square < _closest->square)) _closest = approach;
   }
   _isContactFound = true;
+  if (_asksOnlyWhether) return Answer::Stop;
   if (square.value_or(0.0) < _scaledEpsilon) RecordSegment(first, second);
 
   if (!_settings.clashAsContact) IsOffsetTrianglePairClashing(first, second, square, _flags);

@@ -52,6 +52,26 @@ std::shared_ptr<Oper> MakeQuickOperator() {
   return oper;
 }
 
+/// Lets an operator that stops at its first record do so at the first triangles that touch. For that it must
+/// not have to tell a clash from a contact, so nobody may be listening who wants to know.
+class AnyRecordCounts {
+ public:
+  explicit AnyRecordCounts(QORPolyInterferenceOper& oper)
+      : _oper(oper.IsStoppingAtFirstInterference() && !oper.HasInterferenceObservers()
+                  ? oper.CastToClashContactOper()
+                  : nullptr) {
+    if (_oper && _oper->IsComputingClashAsContact()) _oper = nullptr;
+    if (_oper) _oper->ComputeClashAsContact(true);
+  }
+  AnyRecordCounts(const AnyRecordCounts&) = delete;
+  ~AnyRecordCounts() {
+    if (_oper) _oper->ComputeClashAsContact(false);
+  }
+
+ private:
+  QORPolyInterfClashContactOper* _oper;
+};
+
 }  // namespace
 
 Checker::QORPolyPPRobotChecker(const zul::SharedPtr<PPRobot>& robot) : _Robot(robot) {
@@ -173,6 +193,7 @@ CollisionType Checker::Run(QORPolyInterferenceOper& oper, QORBVHTreeSet& first, 
   oper.SetSecondOperand(second);
   if (filter) oper.AddRepCoupleFilter(filter);
   HRESULT code = S_OK;
+  const AnyRecordCounts quick(oper);
   _statistics.clashTime += Milliseconds([&] { code = oper.Run(); });
   if (filter) oper.RemoveRepCoupleFilter(filter);
   if (FAILED(code)) return NoResult;
