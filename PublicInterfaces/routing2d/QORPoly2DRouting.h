@@ -73,6 +73,8 @@ class QOR_EXPORT QORPoly2DRouting {
   virtual void SetMinimalDistanceBetweenConnectors(double distance) = 0;
   /// Parallel connectors are packed in the middle of their channel instead of being spread over it.
   virtual void GroupTogetherParallelConnections(unsigned char group) = 0;
+  /// In the spaced modes a connector comes nearer to a box where the way around is much longer, and goes
+  /// further by up to this distance to save a bend.
   virtual void SetMinimalDistanceBetweenConnectorsAndBoxes(double distance) = 0;
   virtual void SetProgressBar(QORZULProgressBar* progressBar) = 0;
 

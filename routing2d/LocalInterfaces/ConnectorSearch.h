@@ -10,7 +10,8 @@
 
 namespace Poly::Routing {
 
-/// Finds the shortest way between two ports, and among the shortest one with the fewest bends.
+/// Finds the cheapest way between two ports. It costs its length, a little for each bend, and something for
+/// each piece that comes nearer to boxes than it should.
 ///
 /// A way leads from cell to cell. Its length is that of lines that touch the obstacles they pass, from the
 /// side of one box to that of the other; where the ports lie beside the cells in front of them does not
@@ -21,9 +22,10 @@ class ConnectorSearch {
  public:
   explicit ConnectorSearch(RoutingGrid& grid);
 
-  /// A way does not squeeze past boxes where another one keeps the given distance from them, nor stay in a
-  /// slit, a row or column of cells narrower than this, where it can lie beside it as well. With tracks it
-  /// crosses no connector that they hold, and is added to them.
+  /// A bend costs as much as the distance from boxes, which a line that goes round something needs on both
+  /// sides. Without a distance it only decides between ways of equal length. A way does not stay in a slit, a
+  /// row or column of cells narrower than this, where it can lie beside it as well. With tracks it crosses no
+  /// connector that they hold, and is added to them.
   CellRoute Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
                 double boxDistance, double slit, CellTracks* tracks);
 
@@ -59,19 +61,21 @@ class ConnectorSearch {
     int direction;
     int region;
     CellTracks::Range range;  ///< what the connectors beside the last line leave to it
-    CellTracks::Range room;   ///< where that line keeps its distance from boxes, as far as these allow it
-    CellTracks::Range roomBefore;  ///< the same without this cell
-    Length low, high;              ///< where the current line may lie across its direction
-    Length along;                  ///< how far it has come
-    Length cost;
-    int previous = -1;      ///< none for the first cell in front of the start
-    int rival = -1;         ///< an earlier label of the same state
-    int gate = 0;           ///< by which it started or, once it is complete, ended
-    bool isFirst = true;    ///< still on the line that leaves the start
-    bool isTurned = false;  ///< has just turned here
+    CellTracks::Range room;   ///< where that line misses least of its distance from boxes
+    Length low, high;         ///< where the current line may lie across its direction
+    Length along;             ///< how far it has come
+    Length length;            ///< of the way so far
+    Length price;             ///< what its bends cost, and the distances that it misses
+    int previous = -1;        ///< none for the first cell in front of the start
+    int rival = -1;           ///< an earlier label of the same state
+    int gate = 0;             ///< by which it started or, once it is complete, ended
+    bool isFirst = true;      ///< still on the line that leaves the start
+    bool isTurned = false;    ///< has just turned here
     bool isComplete = false;
     /// Where two lines of the same axis follow each other: direction of the short piece between.
     int jog = 0;
+
+    Length Cost() const { return length + price; }
   };
   struct SearchEntry {
     Length total;  ///< least cost of a complete way through this state
@@ -89,8 +93,11 @@ class ConnectorSearch {
   Length SizeOf(int axis, int cell) const { return _at[axis][cell + 1] - _at[axis][cell]; }
   int FindWay();
   int Search();
-  CellTracks::Range RoomAt(GridCell cell, int axis) const;
-  bool HasRoomFor(const CellLabel& label, const PortGate& end) const;
+  void HeedBoxes(CellLabel& label, Length length) const;
+  Length CornerOf(const CellLabel& label) const;
+  void GoOn(CellLabel& label, Length along) const;
+  void Pass(CellLabel& label, int to) const;
+  CellLabel Completed(int index, int gate) const;
   void Open(CellLabel state);
   Length LeastRest(const CellLabel& state) const;
   void Start();
@@ -106,20 +113,23 @@ class ConnectorSearch {
   int NextPortCell(int axis, int from, int sign) const;
   CellRoute Extract(int index) const;
   const CellLabel& FirstOf(const CellLabel& label) const;
+  const CellLabel& FirstOfLine(const CellLabel& label) const;
   int BendLate(int complete);
   int Trace(const CellRoute& route, int complete);
   bool Remember(CellRoute& route, int index);
   void FindCosts();
 
   RoutingGrid& _grid;
+  double _extent = 0;                      ///< of the drawing
   double _unit;                            ///< about an eighth of the tolerance
   double _precision = 0;                   ///< of coordinates; a multiple of the unit
   std::array<std::vector<Length>, 2> _at;  ///< the grid's lines in units
 
   bool _throughBoxes = false;
   double _boxDistance = 0;
+  Length _bendCost = 0;
   bool _keepsOffPorts = false;  ///< a way through boxes does not enter the cells of its own ports
-  bool _keepsDistance = false;  ///< lines only go where they have room
+  bool _heedsDistance = false;  ///< a distance from boxes that is missing costs something
   Length _longest = 0;          ///< that a way may be
   CellTracks* _tracks = nullptr;
   std::vector<PortGate> _starts, _ends;

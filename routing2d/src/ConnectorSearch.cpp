@@ -8,11 +8,12 @@ using namespace Poly::Routing;
 
 namespace {
 
-/// What a bend costs, in units: no more than the tolerance, so that it only decides between equal lengths.
-constexpr int BendCost = 8;
+/// How many units a tolerance has. No bend costs less.
+constexpr int UnitsInTolerance = 8;
 
-/// How many times as long as the shortest way one may be that keeps its distance from all boxes.
-constexpr int MostDetour = 3;
+/// What a line that touches a box costs beyond its length, as a multiple of that; where only a part of its
+/// distance is missing, it costs that part. So a detour that keeps the distance may be three times as long.
+constexpr double TouchingCost = 2;
 
 /// How many times as long one may be that avoids all crossings. A connector that winds further
 /// through the drawing is harder to follow than one that crosses others, and makes more crossings inevitable
@@ -64,10 +65,9 @@ int& ConnectorSearch::LabelTable::operator[](std::uint64_t key) {
 }
 
 ConnectorSearch::ConnectorSearch(RoutingGrid& grid) : _grid(grid) {
-  double extent = 0;
   for (int axis = 0; axis < 2; ++axis)
-    if (grid.Cells(axis)) extent = std::max(extent, grid.At(axis, grid.Cells(axis)) - grid.At(axis, 0));
-  _unit = PowerOfTwoBelow(std::max(grid.Tolerance(), extent * 1e-9) / BendCost);
+    if (grid.Cells(axis)) _extent = std::max(_extent, grid.At(axis, grid.Cells(axis)) - grid.At(axis, 0));
+  _unit = PowerOfTwoBelow(std::max(grid.Tolerance(), _extent * 1e-9) / UnitsInTolerance);
 }
 
 /// Rounds the grid's lines, for a search to which a hair makes no difference.
@@ -90,6 +90,7 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
                                double boxDistance, double slit, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _boxDistance = boxDistance;
+  _bendCost = std::max<Length>(UnitsInTolerance, std::llround(std::min(boxDistance, _extent) / _unit));
   MeasureGrid(slit / HairsInSlit);
   _costs.clear();
   _tracks = tracks;
@@ -108,7 +109,6 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
   if (_tracks && !_states[found].jog) {
     CellRoute wide = Extract(found);
     wide.LeaveSlits(_grid, slit, 1);
-    _keepsDistance = false;
     if (const int label = Trace(wide, found); label >= 0) found = label;
   }
   CellRoute route = Extract(found);
@@ -118,29 +118,29 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
 
 /// Returns the label that completes the way to take, or -1.
 int ConnectorSearch::FindWay() {
-  _keepsDistance = false;
+  _heedsDistance = false;
   _keepsOffPorts = _throughBoxes;
   _longest = std::numeric_limits<Length>::max();
   if (CellTracks* tracks = std::exchange(_tracks, nullptr)) {
     const int shortest = Search();
     _tracks = tracks;
     if (shortest < 0) return -1;
-    _longest = MostWinding * _states[shortest].cost;
+    _longest = MostWinding * _states[shortest].Cost();
   }
   int found = Search();
   // Boxes can lie over each other so that only a way through a port's own cells is left.
   if (found < 0 && _keepsOffPorts) _keepsOffPorts = false, found = Search();
   if (found < 0) return -1;
   found = BendLate(found);
-  if (_throughBoxes || _boxDistance == 0) return found;
+  if (_throughBoxes || !(_boxDistance > 0) || _states[found].jog) return found;
 
-  // The way may have lines that squeeze past boxes, although there is room elsewhere.
-  _keepsDistance = true;
-  const CellRoute shortest = Extract(found);
-  if (_states[found].jog || Trace(shortest, found) >= 0) return found;
-  _longest = std::min(_longest, MostDetour * _states[found].cost);
+  // If it passes too near to boxes, another one may cost less in all.
+  _heedsDistance = true;
+  const int heeding = Trace(Extract(found), found);
+  if (heeding < 0 || _states[heeding].Cost() <= _states[found].Cost()) return found;
+  _longest = std::min(_longest, _states[heeding].Cost() - 1);
   std::vector<CellLabel> before = std::move(_states);
-  if (const int roomy = Search(); roomy >= 0) return BendLate(roomy);
+  if (const int better = Search(); better >= 0) return BendLate(better);
   _states = std::move(before);
   return found;
 }
@@ -175,9 +175,9 @@ void ConnectorSearch::Start() {
       state.region = 0;
       state.low = _at[1 - axis][cell], state.high = _at[1 - axis][cell + 1];
       state.along = Units(axis, gate.side);
-      state.cost = 0;
+      state.length = state.price = 0;
       state.gate = static_cast<int>(k);
-      state.room = state.roomBefore = {gate.low, gate.high};
+      state.room = {gate.low, gate.high};
       if (!_tracks) {
         Open(state);
         continue;
@@ -208,13 +208,13 @@ void ConnectorSearch::Open(CellLabel state) {
     // A way that costs more may still be needed, where its last line has more freedom.
     int& latest = _latest[key];
     for (int k = latest; k >= 0; k = _states[k].rival)
-      if (_states[k].cost <= state.cost && _states[k].range.Contains(state.range) &&
+      if (_states[k].Cost() <= state.Cost() && _states[k].range.Contains(state.range) &&
           _states[k].room.Contains(state.room))
         return;
     state.rival = std::exchange(latest, static_cast<int>(_states.size()));
   }
   const Length left = state.isComplete ? 0 : LeastRest(state);
-  _open.push({state.cost + left, left, static_cast<int>(_states.size())});
+  _open.push({state.Cost() + left, left, static_cast<int>(_states.size())});
   _states.push_back(state);
 }
 
@@ -238,7 +238,7 @@ ConnectorSearch::Length ConnectorSearch::LeastRest(const CellLabel& state) const
     if (state.direction == into) bends = isPast ? 4 : Covers(end, state.cell[1 - entry]) ? 0 : 2;
     const Length rest = distance(entry, side, side) +
                         distance(1 - entry, _at[1 - entry][end.first], _at[1 - entry][end.last + 1]);
-    least = std::min(least, rest + bends * BendCost);
+    least = std::min(least, rest + bends * _bendCost);
   }
   return least;
 }
@@ -253,20 +253,34 @@ void ConnectorSearch::Finish(int index) {
     // A way turns back into its end when the ports lie side by side, and when it came through the end's box.
     const bool isFirstCell = state.previous < 0, turnsBack = end.out == state.direction;
     if (turnsBack && !isFirstCell && (_tracks || state.isTurned)) continue;
-    if (!HasRoomFor(state, end)) continue;
     const PortGate& start = _starts[FirstOf(state).gate];
-    CellLabel complete = state;
-    complete.previous = index;
-    complete.gate = static_cast<int>(k);
-    complete.isComplete = true;
-    complete.jog = 0;
-    complete.cost += std::abs(Units(axis, end.side) - state.along);
+    CellLabel complete = Completed(index, static_cast<int>(k));
     if (turnsBack || (state.isFirst && AreOutOfLine(start, end))) {
       complete.jog = end.low + end.high >= start.low + start.high ? 1 : -1;
-      complete.cost += 2 * BendCost;
+      complete.price += 2 * _bendCost;
     }
     if (!_tracks || KeepsOrder(complete)) Open(complete);
   }
+}
+
+/// The label at the end of its way, in front of this gate.
+ConnectorSearch::CellLabel ConnectorSearch::Completed(int index, int gate) const {
+  const CellLabel& last = _states[index];
+  const PortGate& end = _ends[gate];
+  const int axis = AxisOf(last.direction);
+  // The port holds the last line, which came here without knowing that.
+  CellLabel complete = FirstOfLine(last);
+  complete.room = complete.room.Common({end.low, end.high});
+  Pass(complete, last.cell[axis]);
+  GoOn(complete, Units(axis, end.side));
+  complete.region = last.region;
+  complete.range = last.range;
+  complete.previous = index;
+  complete.gate = gate;
+  complete.isTurned = false;
+  complete.isComplete = true;
+  complete.jog = 0;
+  return complete;
 }
 
 /// Where the ends of a way meet the sides of their boxes, as its first and last cell see it.
@@ -285,6 +299,13 @@ const ConnectorSearch::CellLabel& ConnectorSearch::FirstOf(const CellLabel& labe
   return *first;
 }
 
+/// The label from which the way came straight to this one.
+const ConnectorSearch::CellLabel& ConnectorSearch::FirstOfLine(const CellLabel& label) const {
+  const CellLabel* first = &label;
+  while (!first->isTurned && first->previous >= 0) first = &_states[first->previous];
+  return *first;
+}
+
 bool ConnectorSearch::KeepsOrder(const CellLabel& complete) const {
   const CellLabel& first = FirstOf(complete);
   auto [start, end] = ExitsOf(_starts[first.gate], _ends[complete.gate], complete.isFirst && !complete.jog);
@@ -294,41 +315,69 @@ bool ConnectorSearch::KeepsOrder(const CellLabel& complete) const {
     end.range = start.range;
   }
   // The port also holds the last line, which came here without knowing that.
-  const CellLabel* bend = &_states[complete.previous];
-  while (!bend->isTurned && bend->previous >= 0) bend = &_states[bend->previous];
-  GridCell cell = bend->cell;
-  int region = bend->region;
+  const CellLabel& bend = FirstOfLine(_states[complete.previous]);
+  GridCell cell = bend.cell;
+  int region = bend.region;
   return _tracks->Follow(cell, region, end, complete.cell[AxisOf(complete.direction)]) &&
          _tracks->FindPlace(cell, region, end) >= 0;
 }
 
-/// Where a line along this axis can lie in the free run of cells across it that holds this cell. It keeps its
-/// distance from both ends or, in a narrow run, a quarter of the width: boxes that are a little out of line
-/// do not close a channel.
-CellTracks::Range ConnectorSearch::RoomAt(GridCell cell, int axis) const {
-  const int across = 1 - axis;
+/// Adds what it costs that a line misses a part of its distance from the boxes beside it, over this length
+/// within its cell. Of the places that are left to the line, it keeps those where that part is least.
+void ConnectorSearch::HeedBoxes(CellLabel& label, Length length) const {
+  if (!_heedsDistance || length == 0) return;
+  const int axis = AxisOf(label.direction), across = 1 - axis;
   const BitLines& blocked = _grid.Blocked().Along(across);
-  const double low = _grid.At(across, blocked.Previous(cell[axis], cell[across]) + 1);
-  const double high = _grid.At(across, blocked.Next(cell[axis], cell[across]));
-  const double distance = std::min(_boxDistance, (high - low) / 4);
-  return {low + distance, high - distance};
+  const double low = _grid.At(across, blocked.Previous(label.cell[axis], label.cell[across]) + 1);
+  const double high = _grid.At(across, blocked.Next(label.cell[axis], label.cell[across]));
+  double nearest = std::min(_boxDistance, (high - low) / 2);
+  const CellTracks::Range place = label.room, best{low + nearest, std::max(low + nearest, high - nearest)};
+  label.room = place.Common(best);
+  if (label.room.IsEmpty()) {
+    const double at = place.low > best.high ? place.low : place.high;
+    label.room = {at, at};
+    nearest = std::clamp(std::min(at - low, high - at), 0.0, _boxDistance);
+  }
+  const double missing = 1 - nearest / _boxDistance;
+  label.price += std::llround(TouchingCost * missing * static_cast<double>(length));
 }
 
-/// Whether a line that has come to its end can lie where the port wants it.
-bool ConnectorSearch::HasRoomFor(const CellLabel& label, const PortGate& end) const {
-  return !_keepsDistance || !label.roomBefore.Common({end.low, end.high}).IsEmpty();
+/// How far a line that turns in this cell reaches into it: lines that keep their distance from what the way
+/// touches turn that much later.
+ConnectorSearch::Length ConnectorSearch::CornerOf(const CellLabel& label) const {
+  const int axis = AxisOf(label.direction);
+  return std::min(_bendCost, SizeOf(axis, label.cell[axis]));
+}
+
+/// Takes a line on to this coordinate of its cell.
+void ConnectorSearch::GoOn(CellLabel& label, Length along) const {
+  const Length length = std::abs(along - label.along);
+  label.length += length;
+  label.along = along;
+  HeedBoxes(label, std::exchange(label.isTurned, false) ? std::max(length, CornerOf(label)) : length);
+}
+
+/// Moves a label straight on to the cell with this index, whatever connectors are in its way.
+void ConnectorSearch::Pass(CellLabel& label, int to) const {
+  const int axis = AxisOf(label.direction), sign = SignOf(label.direction);
+  int& cell = label.cell[axis];
+  while (cell != to) {
+    const int next = _heedsDistance ? cell + sign : to;
+    GoOn(label, _at[axis][sign > 0 ? next : next + 1]);
+    cell = next;
+  }
 }
 
 /// The label turned to the lower (-1) or higher (+1) cells across its direction.
 ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign) const {
   CellLabel state = _states[index];
+  HeedBoxes(state, CornerOf(state));
   const Length along = sign > 0 ? state.high : state.low;
   state.direction = DirectionOf(1 - AxisOf(state.direction), sign);
   state.low = state.high = state.along;
   state.along = along;
-  state.range = state.roomBefore = {};
-  state.room = _keepsDistance ? RoomAt(state.cell, AxisOf(state.direction)) : CellTracks::Range();
-  state.cost += BendCost;
+  state.range = state.room = {};
+  state.price += _bendCost;
   state.previous = index;
   state.isFirst = false;
   state.isTurned = true;
@@ -341,21 +390,13 @@ std::optional<ConnectorSearch::CellLabel> ConnectorSearch::Moved(int index, int 
   CellLabel state = _states[index];
   const int axis = AxisOf(state.direction);
   if (state.cell[axis] == to) return state;
-  for (GridCell cell = state.cell; _keepsDistance && cell[axis] != to;) {
-    cell[axis] += SignOf(state.direction);
-    state.roomBefore = state.room;
-    state.room = state.room.Common(RoomAt(cell, axis));
-    if (state.roomBefore.IsEmpty()) return std::nullopt;
-  }
   if (_tracks) {
+    GridCell cell = state.cell;
     CellTracks::Exit exit{state.direction, state.range};
-    if (!_tracks->Follow(state.cell, state.region, exit, to)) return std::nullopt;
+    if (!_tracks->Follow(cell, state.region, exit, to)) return std::nullopt;
     state.range = exit.range;
   }
-  state.cell[axis] = to;
-  const Length along = _at[axis][SignOf(state.direction) > 0 ? to : to + 1];
-  state.cost += std::abs(along - state.along);
-  state.along = along;
+  Pass(state, to);
   state.previous = index;
   state.isTurned = false;
   state.jog = 0;
@@ -363,7 +404,6 @@ std::optional<ConnectorSearch::CellLabel> ConnectorSearch::Moved(int index, int 
 }
 
 void ConnectorSearch::Turn(int index) {
-  if (_keepsDistance && _states[index].room.IsEmpty()) return;
   for (int sign : {1, -1}) Open(Turned(index, sign));
   if (_states[index].previous < 0 && !_tracks) Return(index);
 }
@@ -379,7 +419,7 @@ void ConnectorSearch::Return(int index) {
   const Length low = _at[1 - axis][across], high = _at[1 - axis][across + 1];
   state.jog = state.low - low < high - state.high ? 1 : -1;
   state.direction = Opposite(state.direction);
-  state.cost += 2 * BendCost;
+  state.price += 2 * _bendCost;
   state.previous = index;
   state.isFirst = false;
   state.isTurned = true;
@@ -466,8 +506,9 @@ int ConnectorSearch::BendLate(int complete) {
       corner[axis] = lines[k].cell = cell;
       const int wall = NextWall(corner, lines[k].direction);
       const int label = (wall - after.cell) * SignOf(lines[k].direction) > 0 ? Trace(route, complete) : -1;
-      if (label >= 0) found = label;
-      return label >= 0;
+      if (label < 0 || _states[label].Cost() > _states[complete].Cost()) return false;
+      found = label;
+      return true;
     };
     const int wall = NextWall(corner, after.direction);
     const int goal = k + 2 < lines.size() ? lines[k + 2].cell - sign : route.end.front;
@@ -478,8 +519,8 @@ int ConnectorSearch::BendLate(int complete) {
   return found;
 }
 
-/// Labels a way that is equal to the complete one with this label. Returns the label that completes it, or -1
-/// when connectors are in its way.
+/// Labels a way between the same gates as the complete one with this label. Returns the label that completes
+/// it, or -1 when connectors are in its way.
 int ConnectorSearch::Trace(const CellRoute& route, int complete) {
   const std::size_t count = _states.size();
   const auto add = [this](const CellLabel& label) {
@@ -489,21 +530,14 @@ int ConnectorSearch::Trace(const CellRoute& route, int complete) {
   int last = static_cast<int>(&FirstOf(_states[complete]) - _states.data());
   std::optional<CellLabel> moved;
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
-    if (k > 0 && _keepsDistance && _states[last].room.IsEmpty()) {
-      moved.reset();
-      break;
-    }
     if (k > 0) last = add(Turned(last, SignOf(route.lines[k].direction)));
     moved = Moved(last, k + 1 < route.lines.size() ? route.lines[k + 1].cell : route.end.front);
     if (!moved) break;
     last = add(*moved);
   }
-  if (moved && HasRoomFor(*moved, route.end)) {
-    moved->previous = last;
-    moved->gate = _states[complete].gate;
-    moved->cost = _states[complete].cost;
-    moved->isComplete = true;
-    if (!_tracks || KeepsOrder(*moved)) return add(*moved);
+  if (moved) {
+    const CellLabel end = Completed(last, _states[complete].gate);
+    if (!_tracks || KeepsOrder(end)) return add(end);
   }
   _states.erase(_states.begin() + count, _states.end());
   return -1;
@@ -528,7 +562,7 @@ double ConnectorSearch::CostAt(GridCell cell, int region) {
   return found == _costs.end() ? -1 : found->second * _unit;
 }
 
-/// Finds for each cell what the cheapest way costs that has come there.
+/// Finds for each cell how long the shortest way is that has come there.
 void ConnectorSearch::FindCosts() {
   // What a way has paid before its own costs begin: it comes from the middle of its port's cell, and pays the
   // size of the one in front when it bends. Labels come after the previous one of their way.
@@ -552,18 +586,18 @@ void ConnectorSearch::FindCosts() {
       const PortGate& end = _ends[label.gate];
       GridCell box = label.cell;
       box[AxisOf(end.out)] -= SignOf(end.out);
-      tell(box, 0, label.cost);
+      tell(box, 0, label.length);
       continue;
     }
     // Between the last bend or stop and this one the way passed cells without stopping.
     const int axis = AxisOf(label.direction), sign = SignOf(label.direction);
     const CellLabel& from = label.previous < 0 || label.isTurned ? label : _states[label.previous];
     GridCell cell = from.cell;
-    tell(cell, label.region, from.cost);
+    tell(cell, label.region, from.length);
     while (cell != label.cell) {
       cell[axis] += sign;
       tell(cell, label.region,
-           from.cost + std::abs(_at[axis][sign > 0 ? cell[axis] : cell[axis] + 1] - from.along));
+           from.length + std::abs(_at[axis][sign > 0 ? cell[axis] : cell[axis] + 1] - from.along));
     }
   }
 }

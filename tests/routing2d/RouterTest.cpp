@@ -487,6 +487,38 @@ TEST(Router, AWayLeadsWhereItKeepsItsDistance) {
   }
 }
 
+// The line with a single bend comes a little nearer to a box than it should, wherever a third one lies. That
+// is worth neither a step nor a way once round the box.
+TEST(Router, ALineTakesALittleLessRoom) {
+  struct Situation {
+    QORMathBox2D from, to, other;
+    Routing::BoxSide toSide;
+    Points expected;
+  };
+  const QORMathBox2D from({95, 300}, {155, 320}), to({60, 60}, {120, 80});
+  const Points down{{95, 310}, {90, 310}, {90, 80}};
+  const Situation situations[] = {{from, to, QORMathBox2D({0, 0}, {1, 1}), Routing::Top, down},
+                                  {from, to, QORMathBox2D({300, 180}, {360, 200}), Routing::Top, down},
+                                  {QORMathBox2D({200, 65}, {220, 115}),
+                                   QORMathBox2D({100, 99}, {116, 109}),
+                                   QORMathBox2D({0, 0}, {1, 1}),
+                                   Routing::Bottom,
+                                   {{200, 90}, {108, 90}, {108, 99}}}};
+  for (const Situation& situation : situations)
+    for (const auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+      Router router(QORMathBox2D({0, 0}, {500, 400}), 1);
+      router.AddBox(1, situation.from, {});
+      router.AddBox(2, situation.to, {});
+      router.AddBox(3, situation.other, {});
+      router.AddPort(1, 1, Routing::Left, Routing::Fixed, 0, 0, 0.5);
+      router.AddPort(2, 2, situation.toSide, Routing::Fixed, 0, 0, 0.5);
+      router.AddConnector(1, 1, 2);
+      router.SetMinimalDistanceBetweenConnectorsAndBoxes(10);
+      router.Compute(mode);
+      ExpectLine(router, 1, situation.expected);
+    }
+}
+
 // Two connectors and a port without one share a point, so far from the origin that coordinates are rounded to
 // a part of the distance between lines.
 TEST(Router, LinesFarFromTheOriginFindTheirPlaces) {
