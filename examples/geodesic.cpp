@@ -62,7 +62,6 @@ void Run(Arguments& arguments) {
   // Where solids in the file touch or overlap, the way goes from one to the other.
   const auto body = watch.Time([&] { return MakeBody(Unite(mesh)); });
   QORPolyBodyGeodesic geodesic(body.get());
-  geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
   const HRESULT code = watch.Time([&] {
     return geodesic.ComputeGeodesic(FindNearestVertex(*body, start), FindNearestVertex(*body, end));
   });

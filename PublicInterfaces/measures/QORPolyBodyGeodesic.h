@@ -21,10 +21,11 @@ class QORPolyCellPoint;
 
 /// Finds shortest ways over the surface of a body, across its triangles from face to face.
 ///
-/// A way that crosses up to about a hundred triangles is the shortest of all. A longer one, or one across
-/// triangles without area, is locally shortest: no small change makes it shorter, but it may pass a hill on
-/// the side that is a little longer. The way back is the same way. When the environment variable
-/// PolyGeodesic_SkipRefinement is set as the library is loaded, ways stay as they are first found.
+/// A way that crosses up to some hundred triangles is the shortest of all. A longer one, or one across
+/// triangles without area, is locally shortest: no small change makes it shorter, and no walk along the sides
+/// of the triangles is, but it may pass a hill on the side that is a little longer. The way back is the same
+/// way. When the environment variable PolyGeodesic_SkipRefinement is set as the library is loaded, ways stay
+/// as they are first found.
 ///
 /// Where more than two triangles meet along a line, a way may go on from each of them on any other one. It
 /// does not matter which way triangles are turned.
@@ -36,7 +37,7 @@ class QOR_EXPORT QORPolyBodyGeodesic {
   /// How the first way is found, which is then pulled tight.
   enum InitialPathMethod : int {
     DijkstraMethod = 0,     ///< along the sides of the triangles
-    ImprovedFMMMethod = 1,  ///< also across them: quicker for long ways over fine meshes
+    ImprovedFMMMethod = 1,  ///< also across them
   };
 
   /// Points of the way that come closer to a vertex than the resolution of the tolerance are put on it.
@@ -56,6 +57,7 @@ class QOR_EXPORT QORPolyBodyGeodesic {
   zul::SharedPtr<QORPolyBody> GetGeodesicCurves() const;
 
  private:
+  HRESULT FindFirstWay(GeodesicPath& path, InitialPathMethod method);
   void Shorten(GeodesicPath& path);
 
   InitialPathMethod _method = DijkstraMethod;

@@ -9,10 +9,8 @@ namespace {
 
 using Flat = GeodesicFlatPoint;
 
-/// Beyond so many points on a way, all steps that can be afforded are hardly ever enough. There a few are
-/// tried, which settles ways that are straight or lead over long, thin triangles.
-constexpr int MostPoints = 150;
-constexpr std::size_t ManySteps = 500'000, FewSteps = 20'000;
+/// Of one search, which then has taken some tenths of a second.
+constexpr std::size_t MostSteps = 500'000;
 /// Part of a length, or of a full turn, that may be rounding.
 constexpr double Rounding = 1e-11;
 
@@ -44,10 +42,9 @@ GeodesicShortcut::Outcome GeodesicShortcut::Improve(GeodesicPath& path, double l
   _length = length - _rounding;
   _last = -1;
 
-  const std::size_t mostSteps = path.GetNbPoints() > MostPoints ? FewSteps : ManySteps;
   const auto isDone = [this] { return _waiting.empty() || _waiting.top().first >= _length; };
   SetOutFrom(path.start, 0, -1);
-  while (!isDone() && _steps.size() < mostSteps) {
+  while (!isDone() && _steps.size() < MostSteps) {
     const int index = _waiting.top().second;
     _waiting.pop();
     const Step& step = _steps[index];

@@ -145,8 +145,7 @@ HRESULT QORPolyBodyGeodesic::ComputeGeodesic(const QORPolyCellPoint& start, cons
   if (reversed) std::swap(from, to);
   GeodesicPath path(*_graph, from, to);
   if (!IsDirectlyConnected(path)) {
-    const HRESULT found = _method == DijkstraMethod ? _search->Dijkstra(path) : _search->ImprovedFMM(path);
-    if (FAILED(found)) return found;
+    if (const HRESULT found = FindFirstWay(path, _method); FAILED(found)) return found;
     if (!SkipsRefinement) Shorten(path);
     path.ReplaceEdgesExtremitiesByVertices(_tolerance ? _tolerance->GetResolution() : 0);
   }
@@ -157,6 +156,10 @@ HRESULT QORPolyBodyGeodesic::ComputeGeodesic(const QORPolyCellPoint& start, cons
   return S_OK;
 }
 
+HRESULT QORPolyBodyGeodesic::FindFirstWay(GeodesicPath& path, InitialPathMethod method) {
+  return method == DijkstraMethod ? _search->Dijkstra(path) : _search->ImprovedFMM(path);
+}
+
 /// Pulled tight, a way still passes each hill on the side on which it was found.
 void QORPolyBodyGeodesic::Shorten(GeodesicPath& path) {
   const QORTolerance& tolerance = _tolerance ? *_tolerance : QORGetDefaultTolerance();
@@ -164,10 +167,11 @@ void QORPolyBodyGeodesic::Shorten(GeodesicPath& path) {
   double length = RefineToLESP(path, limit);
   const GeodesicShortcut::Outcome outcome = _shortcut->Improve(path, length);
   if (outcome.isShorter) length = RefineToLESP(path, limit);
-  if (outcome.isSure || _method != DijkstraMethod) return;
-  // Ways along sides are longer in some directions than in others, which often decides for the wrong side.
+  if (outcome.isSure) return;
+  // Either method may decide for the wrong side. With both, no way is longer than a walk along the sides.
   GeodesicPath other(*_graph, path.start, path.end);
-  if (SUCCEEDED(_search->ImprovedFMM(other)) && RefineToLESP(other, limit) < length)
+  const InitialPathMethod otherMethod = _method == DijkstraMethod ? ImprovedFMMMethod : DijkstraMethod;
+  if (SUCCEEDED(FindFirstWay(other, otherMethod)) && RefineToLESP(other, limit) < length)
     path.elements = std::move(other.elements);
 }
 

@@ -349,6 +349,24 @@ TEST(Geodesic, IsTheShortestWayOverRoughBodies) {
   }
 }
 
+/// Over steep mountains there are many ways of nearly the same length, across hundreds of thin triangles.
+TEST(Geodesic, IsTheShortestWayOverMountains) {
+  Random random(5);
+  for (int i = 0; i < test::Cases(20); ++i) {
+    const Soup mountains = test::Sheet(1, 1, 96, 12, 3, random);
+    const auto body = test::MakeBody(mountains);
+    QORPolyBodyGeodesic geodesic(body.get());
+    geodesic.UseInitialPathMethod(Methods[i % 2]);
+    const auto draw = [&] {
+      return test::UniformInt(random, 0, static_cast<int>(mountains.points.size()) - 1);
+    };
+    const int start = draw(), end = draw();
+    const double length = GetLength(geodesic, {body->GetFace(1), QORPolyMeshPointDef(start + 1)},
+                                    {body->GetFace(1), QORPolyMeshPointDef(end + 1)});
+    EXPECT_LE(length, FindWayByBruteForce(mountains, 5, start, end) * (1 + 1e-9)) << i;
+  }
+}
+
 TEST(Geodesic, PutsPointsNearAVertexOnIt) {
   Random random;
   const auto body = test::MakeBody(test::Sheet(2, 2, 2, 2, 0, random), std::vector<int>(8, 0));
