@@ -330,7 +330,19 @@ class CoveredContacts::Plane {
     const bool isFrontLeft = (side > 0) == (Arithmetic.Orientation3D(p, q, r, *farthest) > 0);
     _segments.push_back({ends[0], ends[1], (ends[1] - ends[0]).Norm(),
                          _owner._mesh.labels.Get(triangle) * (isFrontLeft ? 1 : -1), number,
-                         !isTouching && _owner.GetHome(number) == _triangle});
+                         !isTouching && _owner.GetHome(number) == _triangle && !RunsAlongSide(ends)});
+  }
+
+  /// Returns true if a segment lies on a side of the triangle but for rounding. Rounding then decides which
+  /// others cross it, and so whether it looks covered.
+  bool RunsAlongSide(const Place (&ends)[2]) const {
+    for (int k = 0; k < 3; ++k) {
+      const Place from = See(_corners[k]), side = See(_corners[(k + 1) % 3]) - from;
+      const double reach = _noise * side.Norm();
+      if (std::abs(Cross(side, ends[0] - from)) <= reach && std::abs(Cross(side, ends[1] - from)) <= reach)
+        return true;
+    }
+    return false;
   }
 
   /// Calls `visit` for all segments that cross the way or its line near it, but for one: t is 0 at the start

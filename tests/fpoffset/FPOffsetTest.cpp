@@ -415,6 +415,22 @@ TEST(FPOffset, HolesOfRingsClose) {
   }
 }
 
+/// As when a shrunk part with a slit grows back. Then many triangles cross along sides of others but for
+/// rounding.
+TEST(FPOffset, SolidsGrowUntilTheyJustTouch) {
+  Random random(8);
+  std::vector<QORMathPoint2D> outline = RegularPolygon(60, 0.1);
+  for (QORMathPoint2D& p : outline) {
+    const double share = Uniform(random, 0.8, 1);
+    p = {share * p.x, share * p.y};
+  }
+  const Soup pin = Prism(outline, 0, 0.3), above = Prism(outline, 0.9, 1.2);
+  const QORMathTransformation motion = RandomMotion(random);
+  const double alone = Volume(Offset(Moved(pin, motion), 0.3, false, 0.02));
+  const double both = Volume(Offset(Moved(Together({pin, above}), motion), 0.3, false, 0.02));
+  EXPECT_NEAR(both, 2 * alone, 0.02 * alone);  // where flat faces rise a little higher, they overlap
+}
+
 /// All walls of such a bore reach across it and cross each other from end to end.
 TEST(FPOffset, BoresAsThinAsHairsClose) {
   constexpr int Count = 32;
