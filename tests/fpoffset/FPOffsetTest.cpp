@@ -232,6 +232,12 @@ TEST(FPOffset, TellsWhenASolidHasFaults) {
     for (const int k : {0, 1, 2}) cracked.points.push_back(box.Corner(t, k) + QORMathVector(0, 0, 1e-6 * t));
   }
   EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(cracked).get()}), S_FALSE);
+  // A link without the sides on which others are mounted.
+  Soup link = Prism(RegularPolygon(24, 1), 0, 6);
+  std::erase_if(link.triangles, [&](const auto& t) {
+    return link.points[t[0]].z == link.points[t[1]].z && link.points[t[1]].z == link.points[t[2]].z;
+  });
+  EXPECT_EQ(QORPolyBodyFPOffset(options).Run({MakeBody(link).get()}), S_FALSE);
   Soup tray = Box({0, 0, 0}, {2, 2, 2});
   std::erase_if(tray.triangles, [&](const auto& t) {
     return tray.points[t[0]].z + tray.points[t[1]].z + tray.points[t[2]].z == 6;

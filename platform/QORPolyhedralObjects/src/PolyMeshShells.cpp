@@ -318,7 +318,8 @@ bool MeshShells::HasLeak() const {
     const bool isMissingTriangle = lid.nbBars == 3 && area < areas[part] / 2;
     if (!isMissingTriangle) missing[part] += area;
   }
-  constexpr double MostMissing = 0.1;  // of the area; an open box lacks a fifth
+  // Of the area. Links of robots lack up to a sixth where others are mounted, but an open cube lacks a fifth.
+  constexpr double MostMissing = 0.19;
   std::vector<char> hasFreeBar(_shells.size());
   for (const OpenBar& bar : _openBars) hasFreeBar[bar.shell] |= bar.isFree;
   return std::ranges::any_of(_openBars,
