@@ -53,7 +53,7 @@ class FPOffsetDirections {
   void Shake(int vertex);
 
   const FPOffset::Operand& _operand;
-  const double _signedOffset, _maxRatio, _maxPlaneError, _shake;
+  const double _signedOffset, _sag, _maxRatio, _maxPlaneError, _shake;
   std::vector<FPOffsetTriangleGeometry> _triangles;  ///< by number
   std::vector<FPOffsetVertexDirections> _vertices;   ///< by number
 };

@@ -16,7 +16,7 @@ using namespace FPOffset;
 class FPOffsetDirections::Fan {
  public:
   Fan(const FPOffsetDirections& owner, int vertex, const QORRawCollint& triangles)
-      : _owner(owner), _triangles(triangles) {
+      : _owner(owner), _vertex(vertex), _triangles(triangles) {
     for (const int triangle : triangles)
       _members.push_back({owner._triangles[triangle].normal, owner._triangles[triangle].GetAngleAt(vertex)});
   }
@@ -80,11 +80,47 @@ class FPOffsetDirections::Fan {
     constexpr double Noise = QORGetDefaultTolerance().GetNumericEpsilon();
     for (std::size_t j = 0; j < _directions.size(); ++j) {
       const Range range = GetRange(j);
-      if (!range.IsEmpty() && (range.smallest <= 0 || 1 / range.smallest > _owner._maxRatio + Noise ||
-                               1 - range.smallest / range.largest > _owner._maxPlaneError + Noise))
+      if (!range.IsEmpty() &&
+          (range.smallest <= 0 || 1 / range.smallest > _owner._maxRatio + Noise ||
+           1 - range.smallest / range.largest > _owner._maxPlaneError + Noise || LeansTooFar(j)))
         return false;
     }
     return true;
+  }
+
+  /// Where a surface grows into an inner bend, the blocks on both sides lean over it and leave what lies
+  /// there to each other. Returns true if a triangle at such a bend is narrower than its neighbour relies on,
+  /// as on a step that is lower than the distance. It does no harm where the blocks lean so little that all
+  /// they leave is within the sag.
+  bool LeansTooFar(std::size_t direction) const {
+    const double smallest = GetRange(direction).smallest;
+    if (std::abs(_owner._signedOffset) * (1 - smallest) <= _owner._sag) return false;
+    const QORMathVector way = _owner._signedOffset / smallest * _directions[direction];
+    std::vector<Lean> leans;
+    for (std::size_t i = 0; i < _members.size(); ++i)
+      if (_members[i].direction == direction) AddLeans(_triangles[static_cast<int>(i) + 1], way, leans);
+    return std::ranges::any_of(leans, [&](const Lean& narrow) {
+      return narrow.way > narrow.width && std::ranges::any_of(leans, [&](const Lean& wide) {
+               return wide.end == narrow.end && wide.way > 0 && wide.way <= wide.width;
+             });
+    });
+  }
+
+  /// How far the offset vertex lies over a triangle, away from one of the bars at the vertex.
+  struct Lean {
+    int end;            ///< of the bar
+    double way, width;  ///< that of the triangle, in the same unit
+  };
+  void AddLeans(int number, const QORMathVector& way, std::vector<Lean>& leans) const {
+    const FPOffsetTriangleGeometry& triangle = _owner._triangles[number];
+    const auto k = std::ranges::find(triangle.vertices, _vertex) - triangle.vertices.begin();
+    const int next = triangle.vertices[(k + 1) % 3], last = triangle.vertices[(k + 2) % 3];
+    const QORMathPoint& origin = _owner._operand.GetPosition(_vertex);
+    const QORMathVector toNext = _owner._operand.GetPosition(next) - origin,
+                        toLast = _owner._operand.GetPosition(last) - origin;
+    const QORMathVector fromNext = triangle.normal ^ toNext, fromLast = toLast ^ triangle.normal;
+    leans.push_back({next, way * fromNext, toLast * fromNext});
+    leans.push_back({last, way * fromLast, toNext * fromLast});
   }
 
   /// Each further direction is the normal that is farthest from those before.
@@ -133,6 +169,7 @@ class FPOffsetDirections::Fan {
   }
 
   const FPOffsetDirections& _owner;
+  const int _vertex;
   const QORRawCollint& _triangles;
   std::vector<Member> _members;
   std::vector<QORMathVector> _directions;  ///< of length 1
@@ -141,6 +178,7 @@ class FPOffsetDirections::Fan {
 FPOffsetDirections::FPOffsetDirections(const Operand& operand, const Options& options, double shake)
     : _operand(operand),
       _signedOffset(GetSide(options) * options.GetOffsetValue()),
+      _sag(options.GetSAG()),
       _maxRatio(options.GetMaxFPRatio()),
       _maxPlaneError(options.GetMaxRelativePlaneError()),
       _shake(shake),

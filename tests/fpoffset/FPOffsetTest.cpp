@@ -377,6 +377,15 @@ TEST(FPOffset, InnerCornersAreRoundedWithoutPits) {
   }
 }
 
+/// A step that is lower than the distance does not reach what the faces beside it leave to its own offset.
+TEST(FPOffset, LowStepsLeaveNoPits) {
+  Random random(10);
+  const Soup stepped =
+      Moved(Prism({{-3, -3}, {3, -3}, {3, 0}, {2.97, 0}, {2.97, 3}, {-3, 3}}, 0, 2), RandomMotion(random));
+  for (const double distance : {0.5, -0.5})
+    EXPECT_GT(GetLeastGap(Offset(stepped, distance, false), stepped), 0.5 - 1.01 * Sag) << distance;
+}
+
 /// All offset vertices around an upright edge lie in one plane but for rounding. That must not leave slits
 /// without width, which would reach down to where a shelf ends on the edge.
 TEST(FPOffset, ShelvesOnRoundBossesLeaveNoSlits) {
