@@ -15,7 +15,9 @@ namespace Poly::FPOffset {
 class BlocOffset {
  public:
   /// For the shake see `FPOffsetDirections`. The last attempt leaves nothing uncut that it can cut in time.
-  BlocOffset(const Operand& operand, const Options& options, double shake, bool isLast);
+  /// If there are so many crossings, covered triangles are left out before these are searched for.
+  BlocOffset(const Operand& operand, const Options& options, double shake, bool isLast,
+             double manyCrossings = 1e7);
 
   /// Labels the base, adds the blocks, and makes all that the one face of an overlay.
   void AddBlocs();
@@ -32,7 +34,6 @@ class BlocOffset {
   WindingPair GetOutside() const { return {_shrinksSolid ? 1 : 0, 0}; }
   void BuildOverlay();
   void RemoveCoveredTriangles();
-  std::vector<char> FindOpenContacts(const CoveredContacts::Contacts& contacts) const;
   void RemoveCoveredContacts(CoveredContacts::Contacts& contacts);
   QORPolyOverlayFace& GetOffsetFace() const;
   /// Puts the result where the body is, without what rounding has flattened, which would cross its
@@ -44,6 +45,7 @@ class BlocOffset {
   const Options& _options;
   const double _shake;
   const bool _isLast;
+  const double _manyCrossings;
   const bool _shrinksSolid;
   FPOffsetCellIndex _cells;
   BlockMesh _blocks;                      ///< its labels and filiations go on with the overlay's mesh

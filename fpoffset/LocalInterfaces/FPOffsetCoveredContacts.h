@@ -5,6 +5,8 @@
 
 namespace Poly::FPOffset {
 
+class OpenSpace;
+
 /// Finds the places where triangles cross each other inside the solid or a block. The border of the offset
 /// does not get there, so these triangles need not be cut along each other.
 ///
@@ -14,9 +16,10 @@ class CoveredContacts {
  public:
   using Contacts = std::vector<Overlay::NonTolerantContactInfo>;
 
-  /// The contacts have to be those of the mesh, and the probe has to know the mesh as it is.
-  CoveredContacts(const BlockMesh& mesh, const WindingProbe& probe, const Contacts& contacts,
-                  ThreadMode mode);
+  /// The contacts have to be those of the mesh, and the probe has to know the whole mesh. `space` is null
+  /// unless the triangles outside it have been left out since.
+  CoveredContacts(const BlockMesh& mesh, const WindingProbe& probe, const OpenSpace* space,
+                  const Contacts& contacts, ThreadMode mode);
 
   /// How many contacts there are on a triangle, as seen from a contact.
   static double GetDensity(const Contacts& contacts);
@@ -43,6 +46,7 @@ class CoveredContacts {
 
   const BlockMesh& _mesh;
   const WindingProbe& _probe;
+  const OpenSpace* const _space;
   const Contacts& _contacts;
   const ThreadMode _mode;
   std::vector<int> _first, _contactsOf;  ///< those of triangle t are `_contactsOf[_first[t]]` and on

@@ -92,11 +92,13 @@ class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformit
   QORRawCollint _triangles;
 };
 
-BlocOffset::BlocOffset(const Operand& operand, const Options& options, double shake, bool isLast)
+BlocOffset::BlocOffset(const Operand& operand, const Options& options, double shake, bool isLast,
+                       double manyCrossings)
     : _operand(operand),
       _options(options),
       _shake(shake),
       _isLast(isLast),
+      _manyCrossings(manyCrossings),
       _shrinksSolid(GetSide(options) < 0 && operand.HasSolid()),
       _cells(operand.body),
       _blocks(operand, _cells) {}
@@ -133,10 +135,10 @@ QORPolyOverlayFace& BlocOffset::GetOffsetFace() const { return *_overlay->GetOpe
 
 /// Spares the search for all crossings, where that would take minutes.
 void BlocOffset::RemoveCoveredTriangles() {
-  constexpr double Many = 1e7, Most = 2.5e7;  // at some 150 bytes each
+  constexpr double Most = 2.5e7;              // at some 150 bytes each
   constexpr double SmallestCube = 1.0 / 256;  // of the distance
   CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
-  if (estimate.count >= Many && estimate.density >= Dense) {
+  if (estimate.count >= _manyCrossings && estimate.density >= Dense) {
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
     _openSpace = std::make_unique<OpenSpace>(_blocks, GetOutside(), SmallestCube * _options.GetOffsetValue(),
                                              GetThreadMode());
@@ -147,34 +149,17 @@ void BlocOffset::RemoveCoveredTriangles() {
   if (estimate.count > Most) ThrowExceptionHR(E_OUTOFMEMORY);
 }
 
-std::vector<char> BlocOffset::FindOpenContacts(const CoveredContacts::Contacts& contacts) const {
-  std::vector<char> isOpen(contacts.size());
-  const auto judge = [&](std::size_t begin, std::size_t end, unsigned) {
-    std::optional<OpenSpace::Crossings> crossings;
-    for (std::size_t i = begin; i < end; ++i) {
-      const auto [a, b] = std::minmax(contacts[i].sides[0].number, contacts[i].sides[1].number);
-      if (!crossings || crossings->GetTriangle() != a) crossings.emplace(*_openSpace, a);
-      isOpen[i] = crossings->Holds(b);
-    }
-  };
-  ForEachRange(contacts.size(), IndexGrain, judge, GetThreadMode());
-  return isOpen;
-}
-
 void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
-  std::vector<char> isOpen;
-  if (_openSpace) {
-    isOpen = FindOpenContacts(contacts);
-  } else {
+  if (!_openSpace) {
     // Needles between many blocks may be judged wrongly, so the last attempt cuts them all if it can.
     if (CoveredContacts::GetDensity(contacts) < (_isLast ? Dense : WorthJudging)) return;
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
-    isOpen = CoveredContacts(_blocks, *_probe, contacts, GetThreadMode()).Find();
-    for (char& flag : isOpen) flag = !flag;
   }
+  const std::vector<char> isCovered =
+      CoveredContacts(_blocks, *_probe, _openSpace.get(), contacts, GetThreadMode()).Find();
   std::size_t nbLeft = 0;
   for (std::size_t i = 0; i < contacts.size(); ++i)
-    if (isOpen[i]) contacts[nbLeft++] = contacts[i];
+    if (!isCovered[i]) contacts[nbLeft++] = contacts[i];
   contacts.resize(nbLeft);
   // On a regular body hundreds of triangles may meet in one point but for rounding, where each cuts all
   // others.

@@ -8,7 +8,9 @@
 #include <numeric>
 #include <optional>
 
+#include "FPOffsetOpenSpace.h"
 #include "PolyForEachRange.h"
+#include "QORMathBox.h"
 #include "QORPolyExactArithmetic.h"
 
 namespace Poly::FPOffset {
@@ -26,30 +28,31 @@ int GetCommonEdges(const NonTolerantContactInfo& contact, int side) {
   return edges;
 }
 
-/// A point of the plane.
+/// A point of the plane, seen from above. The height only tells in which cube it lies.
 struct Place {
-  double x, y;
-  Place operator+(const Place& o) const { return {x + o.x, y + o.y}; }
-  Place operator-(const Place& o) const { return {x - o.x, y - o.y}; }
-  Place operator*(double factor) const { return {factor * x, factor * y}; }
+  double x, y, height;
+  Place operator+(const Place& o) const { return {x + o.x, y + o.y, height + o.height}; }
+  Place operator-(const Place& o) const { return {x - o.x, y - o.y, height - o.height}; }
+  Place operator*(double factor) const { return {factor * x, factor * y, factor * height}; }
   double Norm() const { return std::sqrt(x * x + y * y); }
 };
 double Dot(const Place& a, const Place& b) { return a.x * b.x + a.y * b.y; }
 double Cross(const Place& a, const Place& b) { return a.x * b.y - a.y * b.x; }
 
-/// A square of the plane.
+/// What lies over a square, between two heights.
 struct Square {
   Place low;
-  double size;
+  double size, rise;
+  Place GetHigh() const { return low + Place{size, size, rise}; }
   bool Holds(const Place& p) const {
     return p.x >= low.x && p.x <= low.x + size && p.y >= low.y && p.y <= low.y + size;
   }
   std::array<Square, 4> GetQuarters() const {
     const double half = size / 2;
-    return {Square{low, half},
-            {low + Place{half, 0}, half},
-            {low + Place{0, half}, half},
-            {low + Place{half, half}, half}};
+    return {Square{low, half, rise},
+            {low + Place{half, 0, 0}, half, rise},
+            {low + Place{0, half, 0}, half, rise},
+            {low + Place{half, half, 0}, half, rise}};
   }
 };
 
@@ -72,7 +75,7 @@ class CoveredContacts::Plane {
     int dropped = 0;
     for (int k = 1; k < 3; ++k)
       if (std::abs(_normal[k]) > std::abs(_normal[dropped])) dropped = k;
-    _u = (dropped + 1) % 3, _v = (dropped + 2) % 3;
+    _axes = {(dropped + 1) % 3, (dropped + 2) % 3, dropped};
     for (int i = owner._first[triangle]; i < owner._first[triangle + 1]; ++i)
       AddSegment(owner._contactsOf[i]);
   }
@@ -81,20 +84,7 @@ class CoveredContacts::Plane {
   /// in front of this triangle and behind it.
   template <class Visitor>
   void ForEachCovered(const Visitor& visit) {
-    _listed.resize(_segments.size());
-    std::iota(_listed.begin(), _listed.end(), 0);
-    const Place a = See(_corners[0]), b = See(_corners[1]), c = See(_corners[2]);
-    const Place low{std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y})};
-    const double size =
-        std::max({std::max({a.x, b.x, c.x}) - low.x, std::max({a.y, b.y, c.y}) - low.y, _noise});
-    // A little larger, so that the squares do not end where regular bodies have their sides.
-    const Square all{low - Place{0.0173, 0.0119} * size, 1.0371 * size};
-    const CoveredContacts::Start& start = _owner._starts[_triangle];
-    const Known known{See(start.place), start.pair};
-    const Range whole{0, std::ssize(_segments)};
-    _looksLeft = whole.end * whole.end;
-    Judge(all, known, whole, 0);
-    if (_looksLeft < 0) JudgeOneByOne(all, known, whole, whole);
+    _owner._space ? JudgeOpenCubes(*_owner._space) : JudgeWhole();
     for (const Segment& segment : _segments)
       if (segment.isCovered) visit(segment.contact);
   }
@@ -105,6 +95,7 @@ class CoveredContacts::Plane {
     Place a, b;
     double length;
     WindingPair jump;  ///< from its left to its right
+    int triangle;      ///< the other one
     int contact;
     bool isCovered;  ///< false if it is not judged here, or if a part of it is free
   };
@@ -123,7 +114,52 @@ class CoveredContacts::Plane {
     std::ptrdiff_t first, end;
   };
 
-  Place See(const QORMathPoint& p) const { return {p[_u], p[_v]}; }
+  Place See(const QORMathPoint& p) const { return {p[_axes[0]], p[_axes[1]], p[_axes[2]]}; }
+
+  void JudgeWhole() {
+    _listed.resize(_segments.size());
+    std::iota(_listed.begin(), _listed.end(), 0);
+    QORMathBox box;
+    for (const QORMathPoint& corner : _corners) box.AddInside(corner);
+    const Place low = See(box.GetLow()), extent = See(box.GetHigh()) - low;
+    const double size = std::max({extent.x, extent.y, extent.height, _noise});
+    // A little larger, so that the squares do not end where regular bodies have their sides.
+    const Square all{low - Place{0.0173, 0.0119, 0.0147} * size, 1.0371 * size, 1.0371 * size};
+    const CoveredContacts::Start& start = _owner._starts[_triangle];
+    JudgeAllListed(all, {See(start.place), start.pair});
+  }
+
+  /// Outside the open cubes all is covered. In each of them, all triangles are known that come near it.
+  void JudgeOpenCubes(const OpenSpace& space) {
+    std::vector<std::pair<int, int>> segmentOf;  // by triangle
+    for (int i = 0; i < std::ssize(_segments); ++i) segmentOf.emplace_back(_segments[i].triangle, i);
+    std::ranges::sort(segmentOf);
+    for (const int cube : space.GetCubes(_triangle)) {
+      _listed.clear();
+      for (const int triangle : space.GetTriangles(cube))
+        for (auto i = std::ranges::lower_bound(segmentOf, std::pair(triangle, 0));
+             i != segmentOf.end() && i->first == triangle; ++i)
+          _listed.push_back(i->second);
+      if (std::ranges::none_of(_listed, [this](int i) { return _segments[i].isCovered; })) continue;
+      const double size = space.GetCube(cube).size;
+      const Square part{See(space.GetCube(cube).low), size, size};
+      const std::optional<Place> place = FindPlace(part);
+      if (!place) continue;
+      QORMathPoint point;
+      point[_axes[0]] = place->x, point[_axes[1]] = place->y, point[_axes[2]] = place->height;
+      if (const std::optional<WindingPair> pair = space.GetPairInFront(cube, _triangle, point))
+        JudgeAllListed(part, {*place, *pair});
+      else
+        for (const int i : _listed) _segments[i].isCovered = false;
+    }
+  }
+
+  void JudgeAllListed(const Square& square, const Known& known) {
+    const Range whole{0, std::ssize(_listed)};
+    _looksLeft = whole.end * whole.end;
+    Judge(square, known, whole, 0);
+    if (_looksLeft < 0) JudgeOneByOne(square, known, whole, whole);
+  }
 
   /// Judges what the segments in the range do in the square. They are all that come near it.
   void Judge(const Square& square, const Known& known, Range range, int depth) {
@@ -188,7 +224,7 @@ class CoveredContacts::Plane {
 
   bool ComesNear(const Segment& segment, const Square& square) const {
     const double half = square.size / 2, reach = half + GetMargin();
-    const Place toA = segment.a - square.low - Place{half, half}, along = segment.b - segment.a,
+    const Place toA = segment.a - square.low - Place{half, half, 0}, along = segment.b - segment.a,
                 toB = toA + along;
     return static_cast<int>(std::min(toA.x, toB.x) <= reach) & (std::max(toA.x, toB.x) >= -reach) &
            (std::min(toA.y, toB.y) <= reach) & (std::max(toA.y, toB.y) >= -reach) &
@@ -203,9 +239,9 @@ class CoveredContacts::Plane {
       _looksLeft -= around.end - around.first;
       const Place along = segment.b - segment.a;
       double low = 0, high = 1;
-      for (const auto axis : {&Place::x, &Place::y}) {
-        const double from = square.low.*axis - GetMargin() - segment.a.*axis,
-                     to = from + square.size + 2 * GetMargin(), step = along.*axis;
+      const Place toLow = square.low - segment.a, toHigh = square.GetHigh() - segment.a;
+      for (const auto axis : {&Place::x, &Place::y, &Place::height}) {
+        const double from = toLow.*axis - GetMargin(), to = toHigh.*axis + GetMargin(), step = along.*axis;
         if (step == 0) continue;
         low = std::max(low, (step > 0 ? from : to) / step);
         high = std::min(high, (step > 0 ? to : from) / step);
@@ -256,13 +292,15 @@ class CoveredContacts::Plane {
 
   /// A place in the part of the square that belongs to the triangle.
   std::optional<Place> FindPlace(const Square& square) {
-    const Place low = square.low, high = low + Place{square.size, square.size};
+    const Place low = square.low, high = square.GetHigh();
     std::vector<Place>&part = _part, &rest = _rest;
     part.assign({See(_corners[0]), See(_corners[1]), See(_corners[2])});
     for (const auto& [axis, sign, limit] : {std::tuple(&Place::x, 1, low.x),
                                             {&Place::x, -1, high.x},
                                             {&Place::y, 1, low.y},
-                                            {&Place::y, -1, high.y}}) {
+                                            {&Place::y, -1, high.y},
+                                            {&Place::height, 1, low.height},
+                                            {&Place::height, -1, high.height}}) {
       rest.clear();
       for (std::size_t i = 0; i < part.size(); ++i) {
         const Place &a = part[i], &b = part[(i + 1) % part.size()];
@@ -273,7 +311,7 @@ class CoveredContacts::Plane {
       part.swap(rest);
     }
     if (part.size() < 3) return {};
-    Place sum{0, 0};
+    Place sum{0, 0, 0};
     double weights = 0;  // uneven, as others may cross in the middle
     for (std::size_t i = 0; i < part.size(); ++i) {
       const double weight = 1 + 0.37 * static_cast<double>(i);
@@ -329,7 +367,7 @@ class CoveredContacts::Plane {
         farthest = &corner, side = s;
     const bool isFrontLeft = (side > 0) == (Arithmetic.Orientation3D(p, q, r, *farthest) > 0);
     _segments.push_back({ends[0], ends[1], (ends[1] - ends[0]).Norm(),
-                         _owner._mesh.labels.Get(triangle) * (isFrontLeft ? 1 : -1), number,
+                         _owner._mesh.labels.Get(triangle) * (isFrontLeft ? 1 : -1), triangle, number,
                          !isTouching && _owner.GetHome(number) == _triangle && !RunsAlongSide(ends)});
   }
 
@@ -416,7 +454,7 @@ class CoveredContacts::Plane {
   const WindingProbe::Triangle _corners;
   const QORMathVector _normal;
   const double _noise;
-  int _u, _v;  ///< the axes across which the triangle is seen
+  std::array<int, 3> _axes;  ///< across which the triangle is seen, and the one along which
   std::vector<Segment> _segments;
   std::ptrdiff_t _looksLeft = 0;  ///< how many segments may still be looked at in squares
   std::vector<int> _listed;       ///< those near a square, behind those near the squares around it
@@ -426,10 +464,11 @@ class CoveredContacts::Plane {
   std::array<std::vector<Event>, 2> _events;
 };
 
-CoveredContacts::CoveredContacts(const BlockMesh& mesh, const WindingProbe& probe, const Contacts& contacts,
-                                 ThreadMode mode)
+CoveredContacts::CoveredContacts(const BlockMesh& mesh, const WindingProbe& probe, const OpenSpace* space,
+                                 const Contacts& contacts, ThreadMode mode)
     : _mesh(mesh),
       _probe(probe),
+      _space(space),
       _contacts(contacts),
       _mode(mode),
       _first(mesh.triangles.size() + 1),
@@ -475,6 +514,7 @@ CoveredContacts::Start CoveredContacts::FindStart(int triangle) const {
   const auto first = _contactsOf.begin() + _first[triangle], end = _contactsOf.begin() + _first[triangle + 1];
   if (std::any_of(first, end, [this](int contact) { return _contacts[contact].GetNbPoints() > 2; }))
     return {};
+  if (_space) return {{}, {}, true};  // each cube has a place of its own
   const auto [a, b, c] = _mesh.GetPoints(triangle);
   // Uneven shares, as on regular bodies many triangles meet over the middle.
   for (const auto& [ofB, ofC] : {std::pair(0.77, 0.61), {0.37, 0.91}, {0.93, 0.29}, {0.19, 0.13}}) {

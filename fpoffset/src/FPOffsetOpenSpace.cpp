@@ -66,40 +66,25 @@ const QORMathVector Shares[] = {{0.513, 0.487, 0.529}, {0.271, 0.661, 0.383}, {0
 
 }  // namespace
 
-/// Calls `visit` with the change at each triangle that a way meets, and whether its end may lie in that
-/// triangle. Returns false as soon as `visit` does, or when the way might pass on either side of something.
-template <class Visitor>
-bool OpenSpace::ForEachCrossing(const QORMathPoint& from, const QORMathPoint& to,
-                                std::span<const int> triangles, const Visitor& visit,
-                                std::pair<int, int> excluded) const {
-  const QORMathVector way = to - from;
-  const double length = way.Norm();
-  for (const int number : triangles) {
-    const Sheet& sheet = _sheets[number];
-    const double before = (from - sheet.corners[0]) * sheet.normal,
-                 after = (to - sheet.corners[0]) * sheet.normal;
-    if (std::min(before, after) > sheet.noise || std::max(before, after) < -sheet.noise ||
-        number == excluded.first || number == excluded.second)
-      continue;
-    const Passage passage = GetPassage(sheet.corners, from, way, _noise * length);
-    if (passage == Passage::Beside) continue;
-    if (passage == Passage::Unclear || std::abs(before) <= sheet.noise ||
-        !visit(sheet.label * (before > 0 ? 1 : -1), std::abs(after) <= sheet.noise))
-      return false;
-  }
-  return true;
-}
-
 /// Returns the pair at a place in the same cube, unless rounding might decide about it. The triangles are all
 /// that come near the cube.
 std::optional<OpenSpace::Known> OpenSpace::Walk(const Known& from, const QORMathPoint& to,
-                                                std::span<const int> triangles) const {
+                                                std::span<const int> triangles, int excluded) const {
   Known next{to, from.pair};
-  const bool isClear = ForEachCrossing(from.place, to, triangles, [&](WindingPair change, bool isAtEnd) {
-    next.pair = next.pair + change;
-    return !isAtEnd;
-  });
-  return isClear ? std::optional(next) : std::nullopt;
+  const QORMathVector way = to - from.place;
+  const double length = way.Norm();
+  for (const int number : triangles) {
+    const Sheet& sheet = _sheets[number];
+    const double before = (from.place - sheet.corners[0]) * sheet.normal,
+                 after = (to - sheet.corners[0]) * sheet.normal;
+    if (std::min(before, after) > sheet.noise || std::max(before, after) < -sheet.noise || number == excluded)
+      continue;
+    const Passage passage = GetPassage(sheet.corners, from.place, way, _noise * length);
+    if (passage == Passage::Beside) continue;
+    if (passage == Passage::Unclear || std::min(std::abs(before), std::abs(after)) <= sheet.noise) return {};
+    next.pair = next.pair + sheet.label * (before > 0 ? 1 : -1);
+  }
+  return next;
 }
 
 /// Judges one cube with all its parts.
@@ -256,179 +241,18 @@ OpenSpace::OpenSpace(const BlockMesh& mesh, WindingPair outside, double smallest
   _cubesOf.resize(_near.size());
   std::vector<int> next(_first.begin(), _first.end() - 1);
   for (int i = 0; i < std::ssize(_cubes); ++i)
-    for (const int triangle : GetTriangles(_cubes[i])) _cubesOf[next[triangle]++] = i;
+    for (const int triangle : GetTriangles(i)) _cubesOf[next[triangle]++] = i;
 }
 
-/// Calls `judge` with known places in the cube, until it returns true.
-template <class Judge>
-bool OpenSpace::TryPlaces(const OpenCube& open, const Judge& judge) const {
-  if (!open.known) return false;
-  if (judge(*open.known)) return true;
-  return std::ranges::any_of(Shares, [&](const QORMathVector& shares) {
-    const std::optional<Known> other = Walk(*open.known, open.cube.At(shares), GetTriangles(open));
-    return other && judge(*other);
-  });
-}
-
-bool OpenSpace::Crossings::Holds(int other) {
-  std::optional<Segment> crossing;
-  const std::vector<int>& cubes = _space._cubesOf;
-  auto own = cubes.begin() + _space._first[_triangle], its = cubes.begin() + _space._first[other];
-  const auto endOfOwn = cubes.begin() + _space._first[_triangle + 1],
-             endOfIts = cubes.begin() + _space._first[other + 1];
-  while (own != endOfOwn && its != endOfIts) {
-    if (*own == *its) {
-      if (!crossing) crossing = _space.GetCrossing(_space._sheets[_triangle], _space._sheets[other]);
-      if (!crossing || !IsCovered(*crossing, other, *own)) return true;
-      ++own, ++its;
-    } else {
-      ++(*own < *its ? own : its);
-    }
-  }
-  return false;
-}
-
-/// Returns where the insides of two triangles cross, or nothing if one of them has a corner in the other's
-/// plane.
-std::optional<OpenSpace::Segment> OpenSpace::GetCrossing(const Sheet& a, const Sheet& b) const {
-  const QORMathVector direction = a.normal ^ b.normal;
-  // Where the border of the one meets the plane of the other, in that direction.
-  const auto getEnds = [&](const Sheet& sheet, const Sheet& plane) -> std::optional<Segment> {
-    double heights[3];
-    for (int k = 0; k < 3; ++k) {
-      heights[k] = (sheet.corners[k] - plane.corners[0]) * plane.normal;
-      if (std::abs(heights[k]) <= plane.noise) heights[k] = 0;
-    }
-    QORMathPoint ends[3];
-    int nbEnds = 0, nbCorners = 0;
-    for (int k = 0; k < 3; ++k) {
-      const int next = (k + 1) % 3;
-      const QORMathPoint &from = sheet.corners[k], &to = sheet.corners[next];
-      if (heights[k] == 0)
-        ends[nbEnds++] = from, ++nbCorners;
-      else if (heights[k] * heights[next] < 0)
-        ends[nbEnds++] = from + heights[k] / (heights[k] - heights[next]) * (to - from);
-    }
-    if (nbEnds != 2 || nbCorners == 2) return {};
-    return (ends[1] - ends[0]) * direction > 0 ? Segment{ends[0], ends[1]} : Segment{ends[1], ends[0]};
-  };
-  const std::optional<Segment> ofA = getEnds(a, b), ofB = getEnds(b, a);
-  if (!ofA || !ofB) return {};
-  const Segment crossing{(ofB->start - ofA->start) * direction > 0 ? ofB->start : ofA->start,
-                         (ofB->end - ofA->end) * direction > 0 ? ofA->end : ofB->end};
-  return (crossing.end - crossing.start) * direction > 0 ? std::optional(crossing) : std::nullopt;
-}
-
-/// Returns where a triangle crosses the plane just in front of another one, unless it only goes on from a
-/// side of that. Neighbours get the same points. The front of the triangle lies on the right of the way from
-/// start to end.
-std::optional<OpenSpace::Segment> OpenSpace::CutInFrontOf(const Sheet& plane, const Sheet& sheet) const {
-  double heights[3];
-  int nbShared = 0;
-  for (int k = 0; k < 3; ++k) {
-    heights[k] = (sheet.corners[k] - plane.corners[0]) * plane.normal;
-    if (std::abs(heights[k]) <= plane.noise) heights[k] = 0;
-    nbShared += std::ranges::count(plane.corners, sheet.corners[k]) > 0;
-  }
-  if (nbShared > 1) return {};
-  Segment cut;
-  int nbEnds = 0;
-  for (int k = 0; k < 3; ++k) {
-    const int next = (k + 1) % 3;
-    if ((heights[k] > 0) == (heights[next] > 0)) continue;
-    const int front = heights[k] > 0 ? k : next, back = heights[k] > 0 ? next : k;
-    const QORMathPoint &from = sheet.corners[front], &to = sheet.corners[back];
-    (front == k ? cut.start : cut.end) =
-        heights[back] == 0 ? to : from + heights[front] / (heights[front] - heights[back]) * (to - from);
-    ++nbEnds;
-  }
-  return nbEnds == 2 ? std::optional(cut) : std::nullopt;
-}
-
-/// Returns where the triangles near a cube cross the plane.
-const std::vector<OpenSpace::Crossings::Cut>& OpenSpace::Crossings::GetCuts(int cube) {
-  const auto [found, isNew] = _cuts.try_emplace(cube);
-  if (isNew)
-    for (const int number : _space.GetTriangles(_space._cubes[cube]))
-      if (number != _triangle)
-        if (const auto segment = _space.CutInFrontOf(_space._sheets[_triangle], _space._sheets[number]))
-          found->second.push_back({*segment, number});
-  return found->second;
-}
-
-/// Returns true if the solid or a block holds all beside a crossing, as far as that lies in an open cube.
-/// From a known place a way leads to the crossing, and along it to both ends.
-bool OpenSpace::Crossings::IsCovered(const Segment& crossing, int other, int cube) {
-  const OpenCube& open = _space._cubes[cube];
-  const QORMathVector along = crossing.end - crossing.start;
-  const double length = along.Norm(), margin = 4 * _space._noise, noise = _space._noise / length;
-  double low = 0, high = 1;
-  for (int k = 0; k < 3; ++k) {
-    const double from = open.cube.low[k] - margin - crossing.start[k],
-                 to = from + open.cube.size + 2 * margin;
-    if (along[k] == 0) continue;
-    low = std::max(low, (along[k] > 0 ? from : to) / along[k]);
-    high = std::min(high, (along[k] > 0 ? to : from) / along[k]);
-  }
-  if (length <= margin) return false;
-  if ((high - low) * length <= margin) return true;  // what only cuts a corner off is judged beside it
-
-  const double share = low + 0.47 * (high - low);  // not in the middle, where others cross regular bodies
-  const QORMathPoint place = crossing.start + share * along;
-  const Sheet &a = _space._sheets[_triangle], &b = _space._sheets[other];
-  std::array<WindingPair, 4> around;  // the pairs beside the place
-  const bool isKnown = _space.TryPlaces(open, [&](const Known& start) {
-    const double ofA = (start.place - a.corners[0]) * a.normal, ofB = (start.place - b.corners[0]) * b.normal;
-    if (std::abs(ofA) <= a.noise || std::abs(ofB) <= b.noise) return false;
-    WindingPair pair = start.pair;
-    const auto add = [&](WindingPair change, bool isAtEnd) {
-      pair = pair + (isAtEnd ? GetLosses(change) : change);
-      return true;
-    };
-    if (!_space.ForEachCrossing(start.place, place, _space.GetTriangles(open), add, {_triangle, other}))
-      return false;
-    const WindingPair behindA = a.label * (ofA > 0 ? 1 : -1), behindB = b.label * (ofB > 0 ? 1 : -1);
-    around = {pair, pair + behindA, pair + behindB, pair + behindA + behindB};
-    return true;
-  });
-  const auto isFree = [&](WindingPair change) {
-    return std::ranges::any_of(around, [&](WindingPair pair) { return HoldsNothing(pair + change); });
-  };
-  if (!isKnown || isFree({})) return false;
-
-  for (std::vector<Event>& ofWay : _events) ofWay.clear();
-  WindingPair losses, allLosses;
-  const QORMathVector left = a.normal ^ along;
-  const double square = length * length, flat = _space._noise * left.Norm();
-  for (const auto& [cut, number] : GetCuts(cube)) {
-    const QORMathVector toStart = cut.start - crossing.start, toEnd = cut.end - crossing.start;
-    const double ofStart = toStart * left, ofEnd = toEnd * left;
-    if (std::max(std::abs(ofStart), std::abs(ofEnd)) <= flat && number != other) {
-      // On the same line, it may lie on either side all the way.
-      const WindingPair label = _space._sheets[number].label;
-      if (std::max(toStart * along, toEnd * along) > low * square &&
-          std::min(toStart * along, toEnd * along) < high * square)
-        losses = losses + GetLosses(label) + GetLosses(label * -1);
-      continue;
-    }
-    if ((ofStart >= 0) == (ofEnd >= 0) || number == other) continue;
-    const double t = (toStart + ofStart / (ofStart - ofEnd) * (toEnd - toStart)) * along / square;
-    if (t < low - noise || t > high + noise) continue;
-    const bool isAhead = t > share;
-    const WindingPair change = _space._sheets[number].label * ((ofStart >= 0) == isAhead ? 1 : -1);
-    const WindingPair lost = GetLosses(change);
-    // What it takes away goes a little early, and what it adds comes a little late.
-    _events[isAhead].push_back({std::abs(t - share) - noise, lost});
-    _events[isAhead].push_back({std::abs(t - share) + noise, change + lost * -1});
-    allLosses = allLosses + lost;
-  }
-  if (isFree(losses)) return false;
-  if (!isFree(losses + allLosses)) return true;
-  return std::ranges::none_of(_events, [&](std::vector<Event>& ofWay) {
-    std::ranges::sort(ofWay, {}, &Event::way);
-    WindingPair sum = losses;
-    return std::ranges::any_of(ofWay, [&](const Event& event) { return isFree(sum = sum + event.change); });
-  });
+std::optional<WindingPair> OpenSpace::GetPairInFront(int cube, int triangle,
+                                                     const QORMathPoint& place) const {
+  const std::optional<Known>& known = _cubes[cube].known;
+  const Sheet& sheet = _sheets[triangle];
+  if (!known) return {};
+  const double height = (known->place - sheet.corners[0]) * sheet.normal;
+  const std::optional<Known> reached = Walk(*known, place, GetTriangles(cube), triangle);
+  if (std::abs(height) <= sheet.noise || !reached) return {};
+  return height > 0 ? reached->pair : reached->pair + sheet.label * -1;
 }
 
 CrossingEstimate EstimateCrossings(const BlockMesh& mesh, ThreadMode mode) {

@@ -4,6 +4,7 @@
 
 #include "Bodies.h"
 #include "BodyRules.h"
+#include "FPOffsetBlocOffset.h"
 #include "FPOffsetBlocSupplier.h"
 #include "FPOffsetOpenSpace.h"
 #include "FPOffsetWindingProbe.h"
@@ -499,6 +500,26 @@ TEST(FPOffset, TrianglesOutsideTheOpenSpaceAreCovered) {
   }
   EXPECT_GT(nbCovered, 100);
   EXPECT_GT(nbOpen, 100);
+}
+
+/// The crossings in the open space are judged with few of the triangles, and have to end up the same.
+TEST(FPOffset, IsTheSameWithoutTrianglesThatAreCovered) {
+  using namespace Poly::FPOffset;
+  Random random(6);
+  Soup ring = Torus({}, 0.7, 0.3, 32, 12);
+  for (QORMathPoint& p : ring.points) p += RandomMotion(random) * QORMathVector(0.01, 0, 0);
+  const auto body = MakeBody(ring);
+  const Options options = MakeOptions(0.45, false);
+  const Operand operand(*body, nullptr, options.GetOffsetValue());
+  BlocOffset offset(operand, options, 0, false, 0);
+  offset.AddBlocs();
+  offset.MakeConformal();
+  const auto result = offset.Extract();
+  ASSERT_TRUE(result);
+  const Soup expected = Offset(*body, options), found = Welded(ToSoup(*result));
+  EXPECT_TRUE(IsClosed(found));
+  EXPECT_NEAR(Volume(found), Volume(expected), 1e-9);
+  EXPECT_NEAR(Area(found), Area(expected), 1e-9);
 }
 
 TEST(FPOffset, CoversWhatIsNearAndNothingFar) {
