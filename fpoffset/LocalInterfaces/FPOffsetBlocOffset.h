@@ -14,10 +14,9 @@ namespace Poly::FPOffset {
 /// inside, and what is free at the end is the result.
 class BlocOffset {
  public:
-  /// For the shake see `FPOffsetDirections`. The last attempt leaves nothing uncut that it can cut in time.
-  /// If there are so many crossings, covered triangles are left out before these are searched for.
-  BlocOffset(const Operand& operand, const Options& options, double shake, bool isLast,
-             double manyCrossings = 1e7);
+  /// For the shake see `FPOffsetDirections`; with one, nothing stays uncut that can be cut in time. If there
+  /// are so many crossings, covered triangles are left out before these are searched for.
+  BlocOffset(const Operand& operand, const Options& options, double shake, double manyCrossings = 1e7);
 
   /// Labels the base, adds the blocks, and makes all that the one face of an overlay.
   void AddBlocs();
@@ -44,7 +43,6 @@ class BlocOffset {
   const Operand& _operand;
   const Options& _options;
   const double _shake;
-  const bool _isLast;
   const double _manyCrossings;
   const bool _shrinksSolid;
   FPOffsetCellIndex _cells;

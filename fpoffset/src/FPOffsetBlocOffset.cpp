@@ -92,12 +92,10 @@ class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformit
   QORRawCollint _triangles;
 };
 
-BlocOffset::BlocOffset(const Operand& operand, const Options& options, double shake, bool isLast,
-                       double manyCrossings)
+BlocOffset::BlocOffset(const Operand& operand, const Options& options, double shake, double manyCrossings)
     : _operand(operand),
       _options(options),
       _shake(shake),
-      _isLast(isLast),
       _manyCrossings(manyCrossings),
       _shrinksSolid(GetSide(options) < 0 && operand.HasSolid()),
       _cells(operand.body),
@@ -151,8 +149,8 @@ void BlocOffset::RemoveCoveredTriangles() {
 
 void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
   if (!_openSpace) {
-    // Needles between many blocks may be judged wrongly, so the last attempt cuts them all if it can.
-    if (CoveredContacts::GetDensity(contacts) < (_isLast ? Dense : WorthJudging)) return;
+    // Needles between many blocks may be judged wrongly, so the second attempt cuts them all if it can.
+    if (CoveredContacts::GetDensity(contacts) < (_shake > 0 ? Dense : WorthJudging)) return;
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
   }
   const std::vector<char> isCovered =

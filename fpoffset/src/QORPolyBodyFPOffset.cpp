@@ -1,7 +1,6 @@
 #include "QORPolyBodyFPOffset.h"
 
 #include <cmath>
-#include <iterator>
 
 #include "FPOffsetBlocOffset.h"
 #include "FPOffsetUniteSolids.h"
@@ -29,21 +28,19 @@ class QORPolyBodyFPOffset::Impl {
     const QORMathTransformation back(shift), placement = transformation ? *transformation * back : back;
     const Operand operand(united ? *united : body, united ? &placement : transformation,
                           options.GetOffsetValue());
-    constexpr double Shakes[] = {0, 1e-6, 2e-6, 1e-6};  // of the distance
-    for (const double& shake : Shakes) {
-      if (const auto found = Try(operand, shake, &shake == std::end(Shakes) - 1)) {
-        result = found;
-        // Where solids shrink, nothing is left of a sheet beside them.
-        const bool losesSheet = GetSide(options) < 0 && operand.HasSheetBesideSolids();
-        return operand.HasLeak() || losesSheet ? S_FALSE : S_OK;
-      }
-    }
-    Poly::ThrowExceptionHR(E_FAIL);
+    constexpr double Shake = 1e-6;  // of the distance: far less than any sag, and far more than rounding
+    auto found = Try(operand, 0);
+    if (!found) found = Try(operand, Shake);
+    if (!found) Poly::ThrowExceptionHR(E_FAIL);
+    result = found;
+    // Where solids shrink, nothing is left of a sheet beside them.
+    const bool losesSheet = GetSide(options) < 0 && operand.HasSheetBesideSolids();
+    return operand.HasLeak() || losesSheet ? S_FALSE : S_OK;
   }
 
-  /// Returns null if the offset is worth another attempt with another shake.
-  zul::SharedPtr<QORPolyBody> Try(const Operand& operand, double shake, bool isLast) const try {
-    BlocOffset offset(operand, options, shake, isLast);
+  /// Returns null if rounding has spoilt the offset. With a shake fewer points meet but for rounding.
+  zul::SharedPtr<QORPolyBody> Try(const Operand& operand, double shake) const try {
+    BlocOffset offset(operand, options, shake);
     offset.AddBlocs();
     offset.MakeConformal();
     return offset.Extract();

@@ -511,7 +511,7 @@ TEST(FPOffset, IsTheSameWithoutTrianglesThatAreCovered) {
   const auto body = MakeBody(ring);
   const Options options = MakeOptions(0.45, false);
   const Operand operand(*body, nullptr, options.GetOffsetValue());
-  BlocOffset offset(operand, options, 0, false, 0);
+  BlocOffset offset(operand, options, 0, 0);
   offset.AddBlocs();
   offset.MakeConformal();
   const auto result = offset.Extract();
