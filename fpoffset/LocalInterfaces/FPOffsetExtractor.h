@@ -66,12 +66,7 @@ class Extractor {
   /// gets the sides with which that is closed all around it.
   void CloseGaps();
   void KeepOffsetTriangles();
-  std::vector<Bar> FindOpenBars() const;
-  /// Whether its ends are one point but for rounding.
-  bool IsPoint(const Bar& bar) const;
-  /// Contacts are clipped one by one, so what should end in one point may end in several that differ by
-  /// rounding. Merges these where they leave the surface open. Returns whether it is closed then.
-  bool Close();
+  bool IsClosed() const;
   /// Whether the lowest triangle of the blocks is still there. It borders on the space outside.
   bool ReachesDownTo(double z) const;
   /// Each begins with a and b.

@@ -180,7 +180,7 @@ void BlocOffset::Dump(const char* prefix) const {
 }
 
 void BlocOffset::MoveBack() {
-  constexpr double Noise = 1e-12;  // of the coordinates so far, as where the extractor closes gaps
+  constexpr double Noise = 1e-12;                                          // of the coordinates so far
   constexpr double Rounding = 2 * std::numeric_limits<double>::epsilon();  // of those from now on
   const auto getReach = [](const QORMathPoint& p) {
     return std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});

@@ -51,7 +51,7 @@ bool Extractor::Run() {
     ProcessAllPatches();
   }
   KeepOffsetTriangles();
-  return !_probe || (Close() && (!HoldsNothing(_outside) || ReachesDownTo(lowest)));
+  return !_probe || (IsClosed() && (!HoldsNothing(_outside) || ReachesDownTo(lowest)));
 }
 
 std::vector<OrientedTriangle> Extractor::GetTrianglesOnBar(int a, int b) const {
@@ -239,7 +239,7 @@ bool Extractor::ReachesDownTo(double z) const {
   return false;
 }
 
-std::vector<Bar> Extractor::FindOpenBars() const {
+bool Extractor::IsClosed() const {
   std::vector<std::pair<Bar, int>> sides;  // with their directions
   for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
     Corners v;
@@ -250,32 +250,13 @@ std::vector<Bar> Extractor::FindOpenBars() const {
     }
   }
   std::sort(sides.begin(), sides.end());
-  std::vector<Bar> open;
   for (std::size_t i = 0; i < sides.size();) {
     int sum = 0;
     const Bar bar = sides[i].first;
     for (; i < sides.size() && sides[i].first == bar; ++i) sum += sides[i].second;
-    if (sum != 0) open.push_back(bar);
+    if (sum != 0) return false;
   }
-  return open;
-}
-
-bool Extractor::IsPoint(const Bar& bar) const {
-  constexpr double Noise = 1e-12;  // of the coordinates
-  QORMathPoint a, b;
-  ThrowIfFailed(_mesh.GetVertexPosition(bar.first, a));
-  ThrowIfFailed(_mesh.GetVertexPosition(bar.second, b));
-  return (b - a).Norm() <= Noise * std::max({std::abs(a.x), std::abs(a.y), std::abs(a.z)});
-}
-
-bool Extractor::Close() {
-  for (;;) {
-    std::vector<Bar> open = FindOpenBars();
-    if (open.empty()) return true;
-    std::erase_if(open, [this](const Bar& bar) { return !IsPoint(bar); });
-    if (open.empty()) return false;
-    for (const Bar& bar : open) ThrowIfFailed(_mesh.MergeVertices(bar.first, bar.second));
-  }
+  return true;
 }
 
 void Extractor::KeepOffsetTriangles() {
