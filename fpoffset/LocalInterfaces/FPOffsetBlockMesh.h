@@ -68,6 +68,9 @@ class BlockMesh {
     return {points[v[0]], points[v[1]], points[v[2]]};
   }
 
+  /// Returns how far rounding may put a point aside that is computed from others, as where triangles cross.
+  double GetNoise() const;
+
   /// A body of one face with the same numbers.
   zul::SharedPtr<QORPolyBody> MakeBody() const;
   /// Writes that body into a file, if that is switched on.

@@ -51,7 +51,7 @@ class CoveredContacts {
   const ThreadMode _mode;
   std::vector<int> _first, _contactsOf;  ///< those of triangle t are `_contactsOf[_first[t]]` and on
   std::vector<Start> _starts;            ///< by triangle
-  double _noise = 0;                     ///< what lies nearer than this may have been met in any order
+  const double _noise;                   ///< what lies nearer than this may have been met in any order
 };
 
 }  // namespace Poly::FPOffset

@@ -66,8 +66,8 @@ class OpenSpace {
   std::optional<Known> Walk(const Known& from, const QORMathPoint& to, std::span<const int> triangles,
                             int excluded = 0) const;
 
+  const double _noise;         ///< what lies nearer than this may have been met in any order
   std::vector<Sheet> _sheets;  ///< by triangle
-  double _noise = 0;           ///< the rounding of the coordinates
   std::vector<OpenCube> _cubes;
   std::vector<int> _near;
   std::vector<int> _first, _cubesOf;  ///< those of triangle t are `_cubesOf[_first[t]]` and on, ascending

@@ -180,19 +180,15 @@ void BlocOffset::Dump(const char* prefix) const {
 }
 
 void BlocOffset::MoveBack() {
-  constexpr double Noise = 1e-12;                                          // of the coordinates so far
-  constexpr double Rounding = 2 * std::numeric_limits<double>::epsilon();  // of those from now on
-  const auto getReach = [](const QORMathPoint& p) {
-    return std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
-  };
+  constexpr double Rounding = 2 * std::numeric_limits<double>::epsilon();  // of the new coordinates
   QORPolyMeshImpl& mesh = *GetOffsetFace().mesh;
-  double noise = 0;
+  double noise = _blocks.GetNoise();
   for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
     QORMathPoint position;
     ThrowIfFailed(mesh.GetVertexPosition(vertex, position));
     const QORMathPoint moved = position + _operand.shift;
     ThrowIfFailed(mesh.SetVertexPosition(vertex, moved));
-    noise = std::max({noise, Noise * getReach(position), Rounding * getReach(moved)});
+    for (const int axis : {0, 1, 2}) noise = std::max(noise, Rounding * std::abs(moved[axis]));
   }
   RemoveFlatTriangles(
       mesh, [noise](int) { return noise; },

@@ -1,5 +1,8 @@
 #include "FPOffsetBlockMesh.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "FPOffsetDebug.h"
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
@@ -37,6 +40,14 @@ int BlockMesh::AddTriangle(const Corners& corners, int count) {
   triangles.push_back(corners);
   labels.SetLabel(triangle, {0, count});
   return triangle;
+}
+
+double BlockMesh::GetNoise() const {
+  constexpr double ShareOfCoordinates = 1e-12;  // some thousand roundings
+  double largest = 0;
+  for (const QORMathPoint& p : points)
+    largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  return ShareOfCoordinates * largest;
 }
 
 zul::SharedPtr<QORPolyBody> BlockMesh::MakeBody() const {

@@ -472,11 +472,8 @@ CoveredContacts::CoveredContacts(const BlockMesh& mesh, const WindingProbe& prob
       _contacts(contacts),
       _mode(mode),
       _first(mesh.triangles.size() + 1),
-      _starts(mesh.triangles.size()) {
-  constexpr double Noise = 1e-12;  // of the coordinates
-  for (const QORMathPoint& p : mesh.points)
-    for (int k = 0; k < 3; ++k) _noise = std::max(_noise, Noise * std::abs(p[k]));
-
+      _starts(mesh.triangles.size()),
+      _noise(mesh.GetNoise()) {
   for (const NonTolerantContactInfo& contact : contacts)
     for (const auto& side : contact.sides) ++_first[side.number];
   int sum = 0;

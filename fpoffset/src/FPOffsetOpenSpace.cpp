@@ -189,7 +189,7 @@ class OpenSpace::Search {
 };
 
 OpenSpace::OpenSpace(const BlockMesh& mesh, WindingPair outside, double smallest, ThreadMode mode)
-    : _sheets(mesh.triangles.size()), _first(mesh.triangles.size() + 1) {
+    : _noise(mesh.GetNoise()), _sheets(mesh.triangles.size()), _first(mesh.triangles.size() + 1) {
   QORMathBox box;
   Search::Task all;
   for (int t = 1; t < std::ssize(mesh.triangles); ++t) {
@@ -201,8 +201,6 @@ OpenSpace::OpenSpace(const BlockMesh& mesh, WindingPair outside, double smallest
   if (all.triangles.empty()) return;
   const QORMathVector diagonal = box.GetDiagonal();
   const double size = std::max({diagonal.x, diagonal.y, diagonal.z});
-  for (const QORMathPoint& end : {box.GetLow(), box.GetHigh()})
-    for (int k = 0; k < 3; ++k) _noise = std::max(_noise, 1e-12 * std::abs(end[k]));
   for (const int t : all.triangles) {
     const auto& [a, b, c] = _sheets[t].corners;
     _sheets[t].normal = (b - a) ^ (c - a);
