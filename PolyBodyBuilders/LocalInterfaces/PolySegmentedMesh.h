@@ -17,18 +17,36 @@ struct PolySegmentedMesh : PolySortedMesh {
   /// ... above all when they turn by less than 10 degrees.
   static constexpr double CosLeastTurn = 0.9856;
 
+  /// Facets that turn by less than 0.2 degrees lie in one plane.
+  static constexpr double CosSame = 0.999993875;
+  /// A part of 100 mm whose points are off by more than 0.02 mm was not rounded but scanned or remeshed. No
+  /// point lies farther from its form, either.
+  static constexpr double MostRounding = 2e-4;
+  /// How many times as much as by rounding points may lie from a form that is not quite found yet.
+  static constexpr double Wider = 4;
+
   /// All triangles are free.
   PolySegmentedMesh(const QORIPolyMesh& mesh, std::span<const int> points);
 
   int Size() const { return static_cast<int>(corners.size()); }
   const QORMathPoint& Corner(int t, int i) const { return positions[corners[t][i]]; }
+  /// Whether the corner is where a cone has no normal.
+  bool IsApex(int t, int i, const PolyForm& form) const {
+    return form.kind == QORPolyGeometricForm::Cone &&
+           100 * Corner(t, i).SquareDistanceTo(form.origin) <
+               Corner(t, (i + 1) % 3).SquareDistanceTo(form.origin);
+  }
   bool IsNeedle(int t) const { return normals[t] == QORMathVector(); }
-  /// Its corners lie within the tolerance, and it is no chord across the form.
-  bool IsOn(int t, const PolyForm& form) const;
+  double GetTolerance() const { return Wider * rounding; }
+  /// Whether the triangle lies on the form, and not as a chord across it: its corners are within the
+  /// tolerance. They may be farther off, up to `MostRounding`, if they are closer than half as far as the
+  /// form bulges out between them, or if the form is a plane and the triangle is hardly tilted. `wider`
+  /// multiplies all of that.
+  bool IsOn(int t, const PolyForm& form, double wider = 1) const;
 
-  /// How far a point may lie from the form that it belongs to, at the very most; the whole model has the
-  /// size 1.
-  double tolerance = 1e-5;
+  /// How far points may lie off their forms for no other reason than that their coordinates were rounded; the
+  /// whole model has the size 1.
+  double rounding = 2.5e-6;
   std::vector<QORMathVector> normals;  ///< by triangle; zero for needles, whose normal means nothing
   std::vector<double> areas;
   std::vector<std::array<Neighbour, 3>> neighbours;  ///< across the side from each corner to the next
@@ -39,6 +57,9 @@ struct PolySegmentedMesh : PolySortedMesh {
  private:
   void MeasureTriangles();
   void FindNeighbours();
+  void FindRounding();
+  /// How far the corners, which lie at these distances, may be off whatever the tolerance.
+  double GetLeeway(int t, const PolyForm& form, const double (&distances)[3], double wider) const;
 };
 
 }  // namespace Poly::Builders

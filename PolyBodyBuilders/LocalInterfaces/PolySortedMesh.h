@@ -12,8 +12,6 @@ struct PolySortedMesh {
   PolySortedMesh(const QORIPolyMesh& mesh, std::span<const int> points);
 
   PolyOwnFrame frame;
-  /// How far a file with few digits may have moved the points, in the own frame; 0 if it kept more.
-  double rounding = 0;
   std::vector<QORMathPoint> positions;  ///< of the points that have triangles, in that frame; from 1
   Poly::Corners corners;                ///< from 0, ascending; each triangle begins with its lowest point
   std::vector<int> triangles;           ///< their numbers in the mesh

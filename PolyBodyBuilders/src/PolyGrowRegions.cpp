@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 using namespace Poly::Builders;
@@ -11,12 +12,10 @@ namespace {
 using Mesh = PolySegmentedMesh;
 using Neighbour = Mesh::Neighbour;
 
-const double CosSame = std::cos(0.0035);     ///< facets that turn by less than 0.2 degrees lie in one plane
 const double SinLeastTurn = std::sin(0.05);  ///< a small sphere turns by 3 degrees in its second direction
-constexpr int PatientSeeds = 200;            ///< so many may fail in a row before some are skipped
-constexpr std::size_t LeastPlane = 8;        ///< fewer triangles may be a strip of something curved
-constexpr double RoughTolerance = 5e-4;      ///< for models whose file has few decimals
-constexpr double LeastRecognised = 0.05;     ///< of what is curved, at the usual tolerance
+/// A small region whose points lie off their form by more than rounding has to turn by 17 degrees.
+const double CosLeastRoughTurn = std::cos(0.3);
+constexpr int PatientSeeds = 200;  ///< so many may fail in a row before some are skipped
 
 class Grower {
  public:
@@ -41,7 +40,7 @@ class Grower {
   bool TurnsAt(int t, int side) const {
     const Neighbour& next = _mesh.neighbours[t][side];
     return next.isSmooth && !_mesh.IsNeedle(next.triangle) &&
-           std::abs(_mesh.normals[t] * _mesh.normals[next.triangle]) < CosSame;
+           std::abs(_mesh.normals[t] * _mesh.normals[next.triangle]) < Mesh::CosSame;
   }
 
   /// Whatever true form is close to what was tried in vain has triangles farther from there to begin with.
@@ -127,11 +126,11 @@ class Grower {
         distance = std::max(distance, std::abs(form.DistanceTo(point)));
       return distance;
     };
-    for (double before = 1e300, now = farthest(); now > _mesh.tolerance / 100 && now < before / 2;) {
+    for (double before = 1e300, now = farthest(); now > _mesh.GetTolerance() / 100 && now < before / 2;) {
       if (!form.FitTo(_points)) break;
       before = std::exchange(now, farthest());
     }
-    return farthest() <= _mesh.tolerance;
+    return farthest() <= Mesh::MostRounding;
   }
   /// A band of a fine sphere passes for a cylinder or cone, and the seed's neighbours need not have told of
   /// the sphere: they may be taken, lie in its plane or belong to another form.
@@ -175,7 +174,7 @@ class Grower {
         found.push_back(next.triangle);
         const QORMathVector& normal = _mesh.normals[next.triangle];
         _facetNormals.push_back(normal * _facetNormals[i] < 0 ? -normal : normal);
-        turns |= std::abs(normal * _mesh.normals[seed]) < CosSame;
+        turns |= std::abs(normal * _mesh.normals[seed]) < Mesh::CosSame;
       }
     if (!turns || found.size() < 6) return false;
     _onFacets.clear();
@@ -213,19 +212,25 @@ class Grower {
     });
   }
 
-  /// The free triangles on the form that hang together with the seed.
-  void Grow(int seed, const PolyForm& form, std::vector<int>& region) {
+  /// The free triangles on the form that hang together with the seed. Returns their area; when that exceeds
+  /// `mostArea`, some may be missing.
+  double Grow(int seed, const PolyForm& form, double wider, std::vector<int>& region,
+              double mostArea = std::numeric_limits<double>::infinity()) {
     region.clear();
-    if (!_mesh.IsOn(seed, form)) return;
+    if (!_mesh.IsOn(seed, form, wider)) return 0;
     ++_round;
     _mark[seed] = _round;
     region.push_back(seed);
-    for (std::size_t i = 0; i < region.size(); ++i)
+    double area = 0;
+    for (std::size_t i = 0; i < region.size() && area <= mostArea; ++i) {
+      area += _mesh.areas[region[i]];
       for (const Neighbour& next : _mesh.neighbours[region[i]]) {
         if (!next.isSmooth || _mesh.regionOf[next.triangle] || _mark[next.triangle] == _round) continue;
         _mark[next.triangle] = _round;
-        if (_mesh.IsOn(next.triangle, form)) region.push_back(next.triangle);
+        if (_mesh.IsOn(next.triangle, form, wider)) region.push_back(next.triangle);
       }
+    }
+    return area;
   }
 
   /// Fits the form to its region and grows it again, unless that would lose triangles. Tells how many are
@@ -234,7 +239,7 @@ class Grower {
     CollectPoints(region);
     PolyForm better = form;
     if (!better.FitTo(_points)) return 0;
-    Grow(seed, better, _larger);
+    Grow(seed, better, 1, _larger);
     if (_larger.size() < region.size()) return 0;
     form = better;
     region.swap(_larger);
@@ -243,42 +248,83 @@ class Grower {
 
   /// Grows the form, fits it to what it reached, and goes on as long as that leads much farther.
   void Try(int seed, PolyForm form) {
-    Grow(seed, form, _region);
-    if (_region.size() < 3) return;
+    Grow(seed, form, 1, _region);
+    if (_region.size() < 3 && form.kind != QORPolyGeometricForm::Plane) return;
     std::size_t gain;
     do gain = Improve(seed, form, _region);
     while (gain > _region.size() / 8);
     _triedForms.push_back(form);
     _tried.insert(_tried.end(), _region.begin(), _region.end());
-    // One step of a fit can leave the form just too far off.
-    const auto isTrueAfterStep = [&] {
-      gain += Improve(seed, form, _region);
-      return IsTrue(form);
-    };
-    if (_region.size() > _best.size() + _best.size() / 8 && (IsTrue(form) || isTrueAfterStep())) {
+    if (_region.size() > _best.size() + _best.size() / 8 && IsTrue(seed, form)) {
       _best = _region;
       _bestForm = form;
       _bestMayGrow = gain > 0;
     }
   }
 
-  /// Whether the region is more than a place where some surface comes close to the form.
-  bool IsTrue(const PolyForm& form) const {
-    const bool isPlane = form.kind == QORPolyGeometricForm::Plane,
-               isSmall = _region.size() < Mesh::LeastLarge;
-    if (isPlane && _region.size() < LeastPlane) return false;
-    // Points that were rounded by more than the tolerance are left to the rougher one.
-    const double closeness =
-        std::max(_mesh.tolerance / 8, _mesh.rounding < _mesh.tolerance ? _mesh.rounding : 0);
-    double close = 0;
-    for (const int t : _region) {
-      double farthest = 0;
-      for (int i = 0; i < 3; ++i)
-        farthest = std::max(farthest, std::abs(form.DistanceTo(_mesh.Corner(t, i))));
-      if (farthest <= closeness) close += _mesh.areas[t];
+  bool IsExact(const PolyForm& form) const {
+    return std::ranges::all_of(_region, [&](int t) {
+      return std::ranges::all_of(_mesh.corners[t], [&](int point) {
+        return std::abs(form.DistanceTo(_mesh.positions[point])) <= _mesh.rounding;
+      });
+    });
+  }
+  /// Whether the region ends where the form does, and not just where the tolerance is used up: then a wider
+  /// one hardly finds more. Where the form runs on into something that comes close to it, the region keeps
+  /// only what lies on the form but for rounding, if that is nearly all.
+  bool EndsAbruptly(int seed, const PolyForm& form) {
+    constexpr double LeastShare = 0.9;
+    const double area = AreaOf(_region), mostArea = area / LeastShare;
+    if (IsExact(form) || Grow(seed, form, Mesh::Wider, _larger, mostArea) <= mostArea) return true;
+    if (Grow(seed, form, 1 / Mesh::Wider, _larger) < LeastShare * area) return false;
+    _region.swap(_larger);
+    return true;
+  }
+
+  /// Whether a flat region is much larger than the facets that it runs on into. Otherwise it may be a strip
+  /// of something curved.
+  bool StandsOut() const {
+    constexpr double FacetTriangles = 2;
+    const double mostArea = AreaOf(_region) / (FacetTriangles * Mesh::UnlikeAreas);
+    return std::ranges::all_of(_region, [&](int t) {
+      return std::ranges::all_of(_mesh.neighbours[t], [&](const Neighbour& next) {
+        return !next.isSmooth || _mesh.areas[next.triangle] <= mostArea ||
+               std::ranges::find(_region, next.triangle) != _region.end();
+      });
+    });
+  }
+
+  /// Whether a curved form turns on beside the largest triangle of its region. Otherwise that is a flat side,
+  /// whose corners lie on a circle with those of the chamfers beside it.
+  bool TurnsOn(const PolyForm& form) const {
+    const int largest = *std::ranges::max_element(_region, {}, [&](int t) { return _mesh.areas[t]; });
+    QORMathVector normals[3];  // of the form, without that at an apex
+    int nbNormals = 0;
+    double squareWithin = 0;  // of the chord between unit normals, which grows with the angle
+    for (int i = 0; i < 3; ++i) {
+      if (_mesh.IsApex(largest, i, form)) continue;
+      normals[nbNormals] = form.GetNormalAt(_mesh.Corner(largest, i));
+      for (int j = 0; j < nbNormals; ++j)
+        squareWithin = std::max(squareWithin, (normals[nbNormals] - normals[j]).SquareNorm());
+      ++nbNormals;
     }
-    if (close < 0.9 * AreaOf(_region)) return false;
-    if (isPlane || !isSmall) return true;
+    const double leastSquare = squareWithin / 4;  // half as far
+    const auto liesBeside = [&](int t, int i) {
+      const QORMathVector normal = form.GetNormalAt(_mesh.Corner(t, i));
+      return !_mesh.IsApex(t, i, form) &&
+             std::all_of(normals, normals + nbNormals, [&](const QORMathVector& other) {
+               return (normal - other).SquareNorm() > leastSquare;
+             });
+    };
+    return std::ranges::any_of(
+        _region, [&](int t) { return liesBeside(t, 0) || liesBeside(t, 1) || liesBeside(t, 2); });
+  }
+
+  /// Whether the region is more than a place where some surface comes close to the form.
+  bool IsTrue(int seed, const PolyForm& form) {
+    const bool isPlane = form.kind == QORPolyGeometricForm::Plane;
+    if (!(isPlane ? StandsOut() : TurnsOn(form)) || !EndsAbruptly(seed, form)) return false;
+    if (isPlane || _region.size() >= Mesh::LeastLarge) return true;
 
     // A few points lie on some curved form by chance, and so does any small smooth patch, nearly.
     std::vector<int> points;
@@ -290,7 +336,7 @@ class Grower {
         farthest = _mesh.normals[t];
     }
     std::sort(points.begin(), points.end());
-    if (std::abs(farthest * first) > Mesh::CosLeastTurn ||
+    if (std::abs(farthest * first) > (IsExact(form) ? Mesh::CosLeastTurn : CosLeastRoughTurn) ||
         std::unique(points.begin(), points.end()) - points.begin() < 2 * form.GetNbFreedoms())
       return false;
     // A sphere turns in all directions; strips side by side may have their corners on one, too.
@@ -316,7 +362,9 @@ class Grower {
   std::vector<QORMathVector> _facetNormals;
 };
 
-void GrowOverAll(Mesh& mesh) {
+}  // namespace
+
+void Poly::GrowRegions(PolySegmentedMesh& mesh) {
   Grower grower(mesh);
   grower.GrowFromSeeds([](int) { return true; });
   // A form may have failed because it ran on into a neighbour that has a region of its own by now.
@@ -325,30 +373,4 @@ void GrowOverAll(Mesh& mesh) {
       return next.isSmooth && mesh.regionOf[next.triangle];
     });
   });
-}
-
-/// Whether hardly any of what is not flat lies on a form.
-bool IsFree(const Mesh& mesh) {
-  double recognised = 0, free = 0;
-  for (int t = 0; t < mesh.Size(); ++t)
-    if (const int region = mesh.regionOf[t]; !region)
-      free += mesh.areas[t];
-    else if (mesh.forms[region - 1].kind != QORPolyGeometricForm::Plane)
-      recognised += mesh.areas[t];
-  return recognised < LeastRecognised * (recognised + free);
-}
-
-}  // namespace
-
-void Poly::GrowRegions(PolySegmentedMesh& mesh) {
-  GrowOverAll(mesh);
-  if (!IsFree(mesh)) return;
-  // Either it is a free surface, or a file with few decimals. The numbers do not tell any more once a model
-  // has been turned or scaled, but then the forms show at a rougher tolerance.
-  std::vector<int> regionOf(mesh.Size());
-  std::vector<PolyForm> forms;
-  regionOf.swap(mesh.regionOf), forms.swap(mesh.forms);
-  mesh.tolerance = RoughTolerance;
-  GrowOverAll(mesh);
-  if (IsFree(mesh)) regionOf.swap(mesh.regionOf), forms.swap(mesh.forms);
 }

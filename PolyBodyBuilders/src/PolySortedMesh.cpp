@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <limits>
 #include <tuple>
 
 using namespace Poly::Builders;
@@ -27,38 +26,6 @@ std::uint64_t PlaceOnCurve(const QORMathPoint& position) {
   return place;
 }
 
-/// How far rounding has moved the points if all their numbers are floats, or have few digits.
-double FindRounding(const std::vector<QORMathPoint>& points) {
-  constexpr int Digits = 6;       // the fewest that programs write who round at all
-  constexpr double Noise = 1e-8;  // of a float that was written with nine digits
-  const auto placeOf = [](double x) { return std::floor(std::log10(x)); };
-  bool areFloats = true, areDecimals = true;
-  int mostDigits = 0;
-  double largest = 0;
-  for (const QORMathPoint& point : points)
-    for (int axis = 0; axis < 3; ++axis) {
-      const double x = std::abs(point[axis]);
-      if (!(x > 0)) continue;
-      largest = std::max(largest, x);
-      areFloats = areFloats && std::abs(static_cast<float>(x) - x) <= Noise * x;
-      if (areDecimals) {
-        const double digits = x * std::pow(10, Digits - 1 - placeOf(x)), whole = std::nearbyint(digits);
-        areDecimals = std::abs(whole - digits) <= Noise * digits;
-        int count = Digits;
-        for (int left = areDecimals ? static_cast<int>(whole) : 1; count > mostDigits && left % 10 == 0;
-             left /= 10)
-          --count;
-        mostDigits = std::max(mostDigits, count);
-      }
-      if (!areFloats && !areDecimals) return 0;
-    }
-  if (!(largest > 0)) return 0;
-  const double step = areDecimals
-                          ? std::pow(10, placeOf(largest) + 1 - mostDigits)
-                          : std::ldexp(1.0, std::ilogb(largest) + 1 - std::numeric_limits<float>::digits);
-  return step * std::sqrt(3) / 2;  // by half a step along each axis
-}
-
 }  // namespace
 
 PolySortedMesh::PolySortedMesh(const QORIPolyMesh& mesh, std::span<const int> points) : positions(1) {
@@ -71,7 +38,6 @@ PolySortedMesh::PolySortedMesh(const QORIPolyMesh& mesh, std::span<const int> po
   for (int point = 1; point < std::ssize(numbers); ++point)
     if (numbers[point]) used.push_back(Poly::PositionOf(mesh, point));
   frame = PolyOwnFrame(used);
-  rounding = FindRounding(used) / frame.GetSize();
 
   std::vector<std::tuple<std::uint64_t, double, double, double, int>> order;
   for (int point = 1; point < std::ssize(numbers); ++point) {

@@ -123,7 +123,7 @@ class Completion {
            (nbCylinders == 1 ? CosFineTurn : Mesh::CosLeastTurn);
   }
 
-  /// A small or narrow curved region that runs on into free forms nearly all around, with triangles like
+  /// A small or narrow region that runs on into free forms nearly all around, with triangles like
   /// theirs, is a piece of them; so is a band among other bands of something turned. Then the free forms are
   /// dissolved, too, to be numbered anew.
   bool DissolveIslands() {
@@ -138,8 +138,7 @@ class Completion {
     });
     const auto isIsland = [&](int region) {
       const Extent& extent = extents[region];
-      return KindOf(region) != QORPolyGeometricForm::Plane &&
-             (extent.nbTriangles < Mesh::LeastLarge || extent.IsNarrow()) &&
+      return !isFree(region) && (extent.nbTriangles < Mesh::LeastLarge || extent.IsNarrow()) &&
              runsOn[region] > LeastSurrounded * extent.border;
     };
     bool any = false;

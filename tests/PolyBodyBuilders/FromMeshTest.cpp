@@ -317,6 +317,53 @@ TEST(FromMesh, RecognisesForms) {
     }
 }
 
+/// Sides stay flat whatever lies beside them, and rounding hides no cylinder, in whatever place it happened.
+TEST(FromMesh, FlatIsFlatAndRoundIsRound) {
+  // The corners of the upper side lie on a circle with those of the narrow ones beside it.
+  std::vector<QORMathPoint2D> facets{{-13, 0}, {13, 0}};
+  for (const double degrees : {27, 24, 20, -20, -24, -27})
+    facets.emplace_back(20 * std::sin(degrees * Pi / 180), 20 * std::cos(degrees * Pi / 180));
+  std::vector<QORMathPoint2D> oval{{-14, 0}, {14, 0}};  // a flat side that runs on into two oval edges
+  std::vector<QORMathPoint2D> slot;
+  for (int half = 0; half < 2; ++half)
+    for (int i = 0; i <= 12; ++i) {
+      const double angle = Pi / 24 * i + Pi / 2 * half;
+      oval.emplace_back((half ? -10 : 10) + 4 * std::cos(angle), 6 + 2 * std::sin(angle));
+      slot.emplace_back((half ? -8 : 8) + 3 * std::cos(2 * angle - Pi / 2), 3 * std::sin(2 * angle - Pi / 2));
+    }
+  // Some points are off by a fifth of a micrometre, and the others are not.
+  test::Random random(8);
+  Soup uneven = test::Together({test::Prism(slot, 0, 4), test::Prism(test::RegularPolygon(48, 2), 5, 60)});
+  for (QORMathPoint& p : uneven.points)
+    if (p.z == 4)
+      p = p + QORMathVector(test::Uniform(random, -2e-4, 2e-4), test::Uniform(random, -2e-4, 2e-4), 0);
+  struct Case {
+    const char* name;
+    Soup soup;
+    int nbPlanes, nbCylinders, nbFree;
+  };
+  for (const Case& shape :
+       {Case{"facets", test::Prism(facets, 0, 8), 10, 0, 0},
+        Case{"oval edges", test::Prism(oval, 0, 8), 6, 0, 2}, Case{"uneven", uneven, 6, 3, 0}})
+    for (int i = 0; i < test::Cases(40); ++i) {
+      SCOPED_TRACE(std::string(shape.name) + " " + std::to_string(i));
+      Soup soup = shape.soup;
+      if (i % 2)
+        for (QORMathPoint& p : soup.points)
+          for (int axis = 0; axis < 3; ++axis) p[axis] = std::round(p[axis] * 1e3) / 1e3;
+      if (i > 1) soup = test::Moved(soup, test::RandomMotion(random));
+      QORPolyBodyGeometryLayer layer;
+      const auto body = Build(1, *test::MakeMesh(soup), 0, &layer);
+      const auto forms = FormsOf(*body, layer);
+      const auto count = [&](int kind) {
+        return std::ranges::count(forms, kind, &std::pair<int, int>::first);
+      };
+      EXPECT_EQ(count(QORPolyGeometricForm::Plane), shape.nbPlanes);
+      EXPECT_EQ(count(QORPolyGeometricForm::Cylinder), shape.nbCylinders);
+      EXPECT_EQ(count(QORPolyGeometricForm::Other), shape.nbFree);
+    }
+}
+
 /// Six digits are few for a part that reaches beyond 100, and so are floats far from the origin.
 TEST(FromMesh, RecognisesFormsInCoarseFiles) {
   const Soup box = RoundBox(8, 6, {40, 28, 16});
