@@ -281,14 +281,14 @@ class Grower {
     return true;
   }
 
-  /// Whether a flat region is much larger than the facets that it runs on into. Otherwise it may be a strip
-  /// of something curved.
+  /// Whether a flat region is much larger than the free facets that it runs on into. Otherwise it may be a
+  /// strip of something curved.
   bool StandsOut() const {
     constexpr double FacetTriangles = 2;
     const double mostArea = AreaOf(_region) / (FacetTriangles * Mesh::UnlikeAreas);
     return std::ranges::all_of(_region, [&](int t) {
       return std::ranges::all_of(_mesh.neighbours[t], [&](const Neighbour& next) {
-        return !next.isSmooth || _mesh.areas[next.triangle] <= mostArea ||
+        return !next.isSmooth || _mesh.regionOf[next.triangle] || _mesh.areas[next.triangle] <= mostArea ||
                std::ranges::find(_region, next.triangle) != _region.end();
       });
     });
