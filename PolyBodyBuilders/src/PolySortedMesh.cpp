@@ -1,7 +1,6 @@
 #include "PolySortedMesh.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <tuple>
 
