@@ -38,10 +38,10 @@ struct PolySegmentedMesh : PolySortedMesh {
   }
   bool IsNeedle(int t) const { return normals[t] == QORMathVector(); }
   double GetTolerance() const { return Wider * rounding; }
-  /// Whether the triangle lies on the form, and not as a chord across it: its corners are within the
-  /// tolerance. They may be farther off, up to `MostRounding`, if they are closer than half as far as the
-  /// form bulges out between them, or if the form is a plane and the triangle is hardly tilted. `wider`
-  /// multiplies all of that.
+  /// Whether the triangle lies on the form, and not as a chord across it. Its corners are within the
+  /// tolerance, or at least within `MostRounding`: on a curved form if it bulges out twice as far between
+  /// them, on a plane if the triangle is hardly tilted. `wider` multiplies all these distances; below 1, only
+  /// the tolerance counts.
   bool IsOn(int t, const PolyForm& form, double wider = 1) const;
 
   /// How far points may lie off their forms for no other reason than that their coordinates were rounded; the
@@ -58,7 +58,7 @@ struct PolySegmentedMesh : PolySortedMesh {
   void MeasureTriangles();
   void FindNeighbours();
   void FindRounding();
-  /// How far the corners, which lie at these distances, may be off whatever the tolerance.
+  /// How far the corners, which lie at these distances from the form, may be off beyond the tolerance.
   double GetLeeway(int t, const PolyForm& form, const double (&distances)[3], double wider) const;
 };
 
