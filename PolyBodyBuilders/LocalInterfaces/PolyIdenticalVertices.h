@@ -36,6 +36,9 @@ class PolyIdenticalVertices {
 
   /// For each vertex of the mesh the first one at its position, its *point*.
   std::vector<int> FindPoints() const;
+  /// The same, but positions that are not quite equal stay apart where a triangle would turn over, as a fine
+  /// one can. The surface would cross itself there.
+  std::vector<int> FindPointsWithoutFolds() const;
   /// The same among some vertices, each of which may have further words that must be equal, too: equally
   /// many, one vertex after the other. All other vertices stand for themselves.
   std::vector<int> FindFirstOfSame(const QORRawCollint& vertices,

@@ -4,6 +4,7 @@
 
 #include "PolyMeshArrays.h"
 #include "PolyWeld.h"
+#include "PolyWeldPoints.h"
 #include "QORIPolyMeshTriangleIterator.h"
 
 using namespace Poly::Builders;
@@ -46,6 +47,43 @@ QORRawCollint PolyIdenticalVertices::GetAllVertices() const {
 }
 
 std::vector<int> PolyIdenticalVertices::FindPoints() const { return FindFirstOfSame(GetAllVertices()); }
+
+std::vector<int> PolyIdenticalVertices::FindPointsWithoutFolds() const {
+  const QORRawCollint vertices = GetAllVertices();
+  std::vector<QORMathPoint> positions(vertices.Size());
+  for (int place = 0; place < vertices.Size(); ++place)
+    positions[place] = Poly::PositionOf(_mesh, vertices[place + 1]);
+  const std::vector<int> welded = Poly::WeldPoints(positions);
+  std::vector<int> equal = Poly::GetIdentityMap(_mesh), firsts(positions.size());
+  for (int place = 0; place < vertices.Size(); ++place) {
+    int& first = firsts[welded[place]];
+    if (first == 0) first = vertices[place + 1];
+    equal[vertices[place + 1]] = first;
+  }
+
+  std::vector<int> points = FindPoints();
+  if (points == equal) return points;
+  const std::vector<int> joined = points;
+  const auto getNormal = [&](const std::array<int, 3>& corners) {
+    const QORMathPoint a = Poly::PositionOf(_mesh, corners[0]);
+    return (Poly::PositionOf(_mesh, corners[1]) - a) ^ (Poly::PositionOf(_mesh, corners[2]) - a);
+  };
+  std::vector<bool> isApart(points.size());  // by point
+  const Poly::Corners corners = Poly::ReadCorners(_mesh, equal);
+  for (bool hasFold = true; hasFold;) {
+    hasFold = false;
+    for (const std::array<int, 3>& triangle : corners) {
+      const std::array<int, 3> moved{points[triangle[0]], points[triangle[1]], points[triangle[2]]};
+      const bool isGone = moved[0] == moved[1] || moved[1] == moved[2] || moved[2] == moved[0];
+      if (moved == triangle || isGone || getNormal(moved) * getNormal(triangle) >= 0) continue;
+      hasFold = true;
+      for (const int corner : triangle) isApart[joined[corner]] = true;
+    }
+    for (const int vertex : vertices)
+      if (isApart[joined[vertex]]) points[vertex] = equal[vertex];
+  }
+  return points;
+}
 
 std::vector<int> PolyIdenticalVertices::FindFirstOfSame(const QORRawCollint& vertices,
                                                         std::span<const std::uint32_t> words) const {

@@ -15,7 +15,7 @@ HRESULT QORPolyFrontSegmentation::Run(QORIPolyMesh* mesh, zul::SharedPtr<QORPoly
   if (FAILED(result) || mesh->GetNbVertices() == 0) return E_FAIL;
   const int nbTriangles = mesh->GetNbTriangles();
 
-  const std::vector<int> points = PolyIdenticalVertices(*mesh).FindPoints();
+  const std::vector<int> points = PolyIdenticalVertices(*mesh).FindPointsWithoutFolds();
   if (result = Poly::RemoveDegenerateTriangles(*made, points); FAILED(result)) return result;
   Poly::DisjointSets partition;
   QORPolyMeshSegmentOper::Run(*mesh, points, partition, segments);

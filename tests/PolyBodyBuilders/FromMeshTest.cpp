@@ -474,6 +474,29 @@ TEST(FromMesh, CreasesEndFacesAndCrumbsMakeNone) {
   }
 }
 
+/// Points 3 and 4 are equal in single precision, but a line runs between them.
+TEST(FromMesh, JoinsNoPointsAcrossOthers) {
+  constexpr double Line = 1 + 2e-8;
+  const Soup pyramid{
+      {{0, 1, 0}, {Line, 0.5, 0}, {Line, 1.5, 0}, {1, 1, 0}, {1 + 3e-8, 1, 0}, {2, 1, 0}, {1, 1, -1}},
+      {{0, 1, 3},
+       {0, 3, 2},
+       {3, 1, 2},
+       {1, 4, 2},
+       {1, 5, 4},
+       {4, 5, 2},
+       {1, 0, 6},
+       {5, 1, 6},
+       {2, 5, 6},
+       {0, 2, 6}}};
+  const Soup made = test::ToSoup(*Build(QORPolyBodyFromMeshBuilder::Forms, *test::MakeMesh(pyramid)));
+  EXPECT_EQ(made.triangles.size(), pyramid.triangles.size());
+  for (int t = 0; t < std::ssize(made.triangles); ++t)
+    if (made.Corner(t, 0).z + made.Corner(t, 1).z + made.Corner(t, 2).z == 0) {
+      EXPECT_GT(FacetNormal(made, t).z, 0);
+    }
+}
+
 TEST(FromMesh, FacesFollowForms) {
   test::Random random(2);
   for (const Shape& shape : Shapes()) {
