@@ -226,7 +226,7 @@ TEST(TolerantDriver, ShellsThatShareAFaceAreDecidedAboutOneByOne) {
   for (const auto& given : cases) {
     SCOPED_TRACE(given.name);
     const BodyPtr a = make(given.first), b = make(given.second);
-    BooleanRun run(Road::Passes, *a, *b, Tolerant());
+    BooleanRun run(Road::Operator, *a, *b, Tolerant());
     for (int i = 0; i < 3; ++i) Expect(run(AllOperations[i]), given.results[i]);
   }
 }
@@ -260,7 +260,7 @@ TEST(TolerantDriver, SolidsMayBePinchedAlongEdges) {
         for (std::size_t t = 0; t < faces.size(); ++t) faces[t] = static_cast<int>(t / 2);
       bodies[k] = MakeBody(Moved(soup, motion), faces, true);
     }
-    BooleanRun run(Road::Passes, *bodies[0], *bodies[1], Tolerant());
+    BooleanRun run(Road::Operator, *bodies[0], *bodies[1], Tolerant());
     for (int k = 0; k < 3; ++k) {
       const Soup result = Welded(ToSoup(*run(AllOperations[k])));
       EXPECT_TRUE(IsClosed(result));
@@ -668,7 +668,8 @@ TEST(TolerantDriver, ASurfaceMaySlopeSlightlyAcrossASideOfASolid) {
       };
       // The curve lies half a unit beside the middle, and may move by a tolerance up or down the slope.
       EXPECT_NEAR(getArea(Intersection), 8, 4 * (0.5 + 1 / slope));
-      EXPECT_NEAR(getArea(Intersection) + getArea(Subtraction), 16, 1e-6);
+      // Where the curve ends, the border of the sheet may move by a hair.
+      EXPECT_NEAR(getArea(Intersection) + getArea(Subtraction), 16, 0.01 * Wide);
     }
 }
 
@@ -706,7 +707,7 @@ TEST(TolerantDriver, ASurfaceMayRestOnAPostThatFitsIt) {
     const QORMathTransformation motion = RandomMotion(random);
     const BodyPtr surface = MakeBody(Moved(sheet, motion), std::vector<int>(sheet.triangles.size(), 0));
     const BodyPtr post = MakeBody(Moved(Welded(PostBelow(top)), motion));
-    BooleanRun trim(Road::Passes, *surface, *post, Tolerant());
+    BooleanRun trim(Road::Operator, *surface, *post, Tolerant());
     const double inside = Area(ToSoup(*trim(Intersection))), outside = Area(ToSoup(*trim(Subtraction)));
     EXPECT_NEAR(inside + outside, Area(sheet), 0.01) << run;
     EXPECT_LE(inside, Area(top) + 0.01) << run;

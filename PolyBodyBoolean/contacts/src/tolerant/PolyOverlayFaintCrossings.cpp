@@ -6,12 +6,10 @@
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementQueries.h"
-#include "PolyOverlayElementTriangleIterator.h"
 #include "PolyOverlayKeyQueries.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayFace.h"
-#include "QORPolyOverlayOperand.h"
 
 namespace PolyOverlay {
 
@@ -77,30 +75,10 @@ FaintCrossings::FaintCrossings(const QORPolyBodyOverlay& overlay, TrianglePairOp
     : _overlay(overlay), _operation(operation), _tolerance(overlay.GetOptions().GetOverlayingTolerance()) {}
 
 HRESULT FaintCrossings::Process(const FaceTrianglePair& pair) {
-  if (!_overlay.GetOptions().DoTolerant() || _operation.HandlesCoplanarPairs() ||
-      !(IsTiedNear(pair, 0) || IsTiedNear(pair, 1)))
-    return _operation.Process(pair);
-  const auto cross = [&](double depth) { return Straddles(pair, 0, depth) && Straddles(pair, 1, depth); };
-  if (cross(_tolerance)) return _operation.Process(pair);
-  // Where a surface only touches the other operand, rounding must not lead a curve on.
-  constexpr double ShareOfRounding = 0.01;
-  const bool areSolids = std::ranges::all_of(pair.faces, [](const QORPolyOverlayFace* face) {
-    return face->operand->dimensions == QORPolyOverlayOperand::Solids;
-  });
-  if (areSolids || cross(ShareOfRounding * _tolerance))
-    _faint.push_back(
-        {{Triangle(pair.faces[0], pair.triangles[0]), Triangle(pair.faces[1], pair.triangles[1])}});
-  return S_OK;
-}
-
-HRESULT FaintCrossings::CloseCurves() {
-  if (_faint.empty()) return S_OK;
-  std::ranges::sort(_faint, {}, &Faint::triangles);
-  std::vector<QORPolyOverlayPoint*> ends = FindPointsOfClearCurves();
-  for (std::size_t i = 0; i < ends.size(); ++i)
-    if (ends[i]->IsStored() && ends[i]->GetValence() == 1)
-      if (const HRESULT code = GoOnFrom(*ends[i], ends); FAILED(code)) return code;
-  return S_OK;
+  const bool mayBeFaint = _overlay.GetOptions().DoTolerant() && !_operation.HandlesCoplanarPairs() &&
+                          (IsTiedNear(pair, 0) || IsTiedNear(pair, 1));
+  if (mayBeFaint && !(Straddles(pair, 0, _tolerance) && Straddles(pair, 1, _tolerance))) return S_OK;
+  return _operation.Process(pair);
 }
 
 bool FaintCrossings::IsTiedNear(const FaceTrianglePair& pair, int k) {
@@ -121,52 +99,6 @@ const std::vector<Tip>& FaintCrossings::GetTiedCorners(const QORPolyOverlayTrian
   std::ranges::sort(corners);
   corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
   return corners;
-}
-
-bool FaintCrossings::IsClearCrossing(const QORPolyOverlaySegment& segment) {
-  if (!(segment.flags & QORPolyOverlaySegment::Detected) || !IsTelling(segment, _tolerance)) return false;
-  FaceTrianglePair pair;
-  for (const int k : {0, 1}) {
-    const QORPolyOverlayTriangle* const triangle = segment.side[k].support->AsTriangle();
-    if (!triangle) return false;
-    pair.faces[k] = triangle->GetFace();
-    pair.triangles[k] = triangle->index;
-  }
-  return SUCCEEDED(pair.Load()) && !(IsTiedNear(pair, 0) && IsTiedNear(pair, 1)) &&
-         Straddles(pair, 0, _tolerance) && Straddles(pair, 1, _tolerance);
-}
-
-std::vector<QORPolyOverlayPoint*> FaintCrossings::FindPointsOfClearCurves() {
-  std::vector<QORPolyOverlayPoint*> found;
-  KeySet<const QORPolyOverlayPoint*> seen;
-  for (QORPolyOverlayPoint* start : _overlay.Points()) {
-    if (!start->ring || seen.Insert(start) != S_OK) continue;
-    std::vector<QORPolyOverlayPoint*> connected{start};
-    bool isClear = false;
-    for (std::size_t i = 0; i < connected.size(); ++i)
-      for (const QORPolyOverlaySegment* segment : SegmentsAround(connected[i])) {
-        isClear = isClear || IsClearCrossing(*segment);
-        QORPolyOverlayPoint* const other = segment->GetOtherPoint(connected[i]);
-        if (seen.Insert(other) == S_OK) connected.push_back(other);
-      }
-    if (isClear) found.insert(found.end(), connected.begin(), connected.end());
-  }
-  return found;
-}
-
-HRESULT FaintCrossings::GoOnFrom(const QORPolyOverlayPoint& end, std::vector<QORPolyOverlayPoint*>& ends) {
-  for (const OrientedTriangle& a : ElementTriangleIterator(end.GetSupport(0)))
-    for (const OrientedTriangle& b : ElementTriangleIterator(end.GetSupport(1))) {
-      const std::pair key(a.GetKey(), b.GetKey());
-      const auto faint = std::ranges::lower_bound(_faint, key, {}, &Faint::triangles);
-      if (faint == _faint.end() || faint->triangles != key || std::exchange(faint->isDone, true)) continue;
-      QORPolyOverlayFace* const faces[2] = {a.face, b.face};
-      const int triangles[2] = {a.triangle, b.triangle};
-      if (FAILED(IntersectFaceTriangles(_operation, faces, triangles))) return E_FAIL;
-      for (const QORPolyCopoint* side : FaceTriangleElementIterator(a.face, a.triangle))
-        ends.push_back(side->GetPoint());
-    }
-  return S_OK;
 }
 
 }  // namespace PolyOverlay

@@ -30,11 +30,6 @@ class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
 
   HRESULT GetStatus() const { return _status; }
 
-  /// To be called after the descent.
-  void CloseCurves() {
-    if (SUCCEEDED(_status)) _status = _crossings.CloseCurves();
-  }
-
   bool MustDescend(const QORBVHNodeConst& first, const QORBVHNodeConst& second) override {
     if (!IsWanted(first, second)) return false;
     for (const int side : {0, 1}) {
@@ -137,7 +132,6 @@ HRESULT QORPolyOverlayIntersector::Descend(const QORBVHNodeConst& first, const Q
   if (const std::unique_ptr<TrianglePairOperator> operation = CreateTriangleIntersector(overlay)) {
     PairProcessor processor(overlay, descent, *operation, filter, operandOf);
     if (descent.Clash(first, second)) descent.Descend(first, second, processor);
-    processor.CloseCurves();
     status = processor.GetStatus();
   }
   EndStage(debug, overlay, status);

@@ -11,8 +11,6 @@ class OverlayRule {
   virtual ~OverlayRule() = default;
   /// Writes the orientation (-1, 0 or +1) that the rule wants for the segment, or returns false to abstain.
   virtual bool OrientSegment(QORPolyOverlaySegment* segment, int& sign) = 0;
-  /// Called once all chains have their orientations, before any segment is removed.
-  virtual void CompleteChains(QORPolyBodyOverlay&) {}
   /// A point that is not kept is removed with its segments.
   virtual bool KeepPoint(QORPolyOverlayPoint* point) = 0;
   /// Whether chains end at this point, although just two segments meet there.

@@ -106,10 +106,7 @@ bool BoundsMaterial(const QORPolyOverlayFace* face) { return face->jump[face->op
 HRESULT ApplyRules(QORPolyBodyOverlay& overlay, OverlayRule& rule) {
   RuleChainVisitor visitor(rule);
   const HRESULT code = SegmentChainWalker(visitor).WalkAll(overlay);
-  if (SUCCEEDED(code)) {
-    ReleaseDanglingChains(visitor.GetOpenEnds(), rule);
-    rule.CompleteChains(overlay);
-  }
+  if (SUCCEEDED(code)) ReleaseDanglingChains(visitor.GetOpenEnds(), rule);
   RemoveWhatIsNotKept(overlay, rule);
   return FAILED(code) ? code : S_OK;
 }

@@ -27,16 +27,11 @@ class BooleanRulesClassifier final : public OverlayRule {
     return ClassifySegment(segment, sign);
   }
   bool KeepPoint(QORPolyOverlayPoint* point) override { return ClassifyPoint(point); }
-  /// Mends the curves where their orientations do not add up to 0 at a point. The border between inside and
-  /// outside has no ends, so there a segment has been misjudged, mostly a short one or one along which the
-  /// surfaces nearly lie on each other.
-  void CompleteChains(QORPolyBodyOverlay& overlay) override;
   bool CanDropDanglingChain(QORPolyOverlayPoint*) override { return true; }
 
  private:
   /// Takes the marks that the faces of each operand have got at a contact.
   bool IsKept(const unsigned marks[2]) const;
-  double GetDoubt(const QORPolyOverlaySegment* segment) const;
   unsigned MarkFacesAround(const QORPolyCopoint& side) const;
 
   int _type;

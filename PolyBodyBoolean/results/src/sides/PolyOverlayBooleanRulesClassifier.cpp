@@ -228,17 +228,6 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
   return isPinched || IsKept(marks);
 }
 
-/// Returns 1 where surfaces lie on each other beside the segment, and 0 where all are far from that.
-double BooleanRulesClassifier::GetDoubt(const QORPolyOverlaySegment* segment) const {
-  if (segment->GetSupport(0)->IsTip() || segment->GetSupport(1)->IsTip()) return 0;
-  Wings wings[2];
-  if (GetAxis(segment).SquareNorm() == 0 || !CollectWings(segment, _type, _tolerance, wings)) return 0;
-  double greatest = 0;
-  for (const Wing& first : wings[0])
-    for (const Wing& second : wings[1]) greatest = std::max(greatest, std::cos(first.angle - second.angle));
-  return greatest;
-}
-
 bool BooleanRulesClassifier::IsFlushInside(int type, int operand, bool isOpposite) {
   const bool isSecondInside = type == QORPolyBoolean::eBooleanUnion;
   return operand == 0 && !isOpposite ? !isSecondInside : isSecondInside;

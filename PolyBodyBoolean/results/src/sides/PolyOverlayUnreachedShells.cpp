@@ -51,13 +51,6 @@ bool IsConnected(QORPolyOverlayFace* face) {
   return std::ssize(found) == face->mesh->GetNbTriangles();
 }
 
-bool IsOnOtherOperand(const QORPolyOverlayBar* bar) {
-  if (!bar) return false;
-  for (const QORPolyCosegment* side : bar->Segments())
-    if (side->GetMate()->support->GetOperand() != bar->GetOperand()) return true;
-  return false;
-}
-
 }  // namespace
 
 void MarkDisconnectedFaces(QORPolyOverlayOperand* operand) {
@@ -65,8 +58,8 @@ void MarkDisconnectedFaces(QORPolyOverlayOperand* operand) {
     if (face->IsUntouched() && !IsConnected(face)) face->MarkTouched();
 }
 
-UnreachedShells::UnreachedShells(QORPolyOverlayOperand* operand, bool endsAtCurves)
-    : _overlay(*operand->overlay), _endsAtCurves(endsAtCurves), _shellOf(_overlay.GetMaxCellId() + 1) {
+UnreachedShells::UnreachedShells(QORPolyOverlayOperand* operand)
+    : _overlay(*operand->overlay), _shellOf(_overlay.GetMaxCellId() + 1) {
   for (QORPolyOverlayFace* face : operand->faces) {
     if (face->flags & QORPolyOverlayFace::Visited) continue;
     int previous = NoShell;
@@ -99,7 +92,6 @@ void UnreachedShells::Collect(QORPolyOverlayFace* seedFace, int seed) {
     for (int k = 0; k < 3; ++k) {
       int a = corners[k], b = corners[(k + 1) % 3];
       QORPolyOverlayCell* const owner = GetOverlayCellOfBar(face, a, b);
-      if (_endsAtCurves && IsOnOtherOperand(owner->GetBar(a, b))) continue;
       for (const OrientedTriangle& next : EdgeTriangles(owner, a, b)) {
         if (!IsUnreached(next.face, next.triangle) || ShellOf(next.face, next.triangle) != NoShell) continue;
         ShellOf(next.face, next.triangle) = shell;

@@ -23,8 +23,7 @@ void MarkDisconnectedFaces(QORPolyOverlayOperand* operand);
 /// Needs the `FloodScope` of the floods.
 class UnreachedShells {
  public:
-  /// With `endsAtCurves`, they are the parts into which the contacts with the other operand cut it.
-  explicit UnreachedShells(QORPolyOverlayOperand* operand, bool endsAtCurves = false);
+  explicit UnreachedShells(QORPolyOverlayOperand* operand);
 
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
@@ -52,7 +51,6 @@ class UnreachedShells {
   static HRESULT Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, int value);
 
   QORPolyBodyOverlay& _overlay;
-  bool _endsAtCurves;
   std::vector<Shell> _shells;
   std::vector<std::vector<int>> _shellOf;  ///< by cell identifier and triangle
   bool _shareAFace = false;

@@ -1,10 +1,7 @@
 #include "QORPolyOverlayBooleanOperatorTol.h"
 
-#include <algorithm>
 #include <optional>
-#include <vector>
 
-#include "PolyComparePoints.h"
 #include "PolyOverlayBooleanRulesClassifier.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCleanUps.h"
@@ -19,7 +16,6 @@
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayUnreachedShells.h"
 #include "PolyOverlayWindingState.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBoolean.h"
@@ -44,36 +40,6 @@ HRESULT KeepResultCurves(QORPolyBodyOverlay& overlay, int type, int cutter) {
   return ApplyRules(overlay, rule);
 }
 
-/// Tells whether the triangles leave a gap somewhere, whatever cells join them.
-bool HasGap(const QORPolyOverlayOperand* operand) {
-  struct Side {
-    QORMathPoint low, high;
-    int direction;
-  };
-  const auto compare = [](const Side& a, const Side& b) {
-    const int order = Poly::CompareLeftRight(a.low, b.low);
-    return order != 0 ? order : Poly::CompareLeftRight(a.high, b.high);
-  };
-  std::vector<Side> sides;
-  for (const QORPolyOverlayFace* face : operand->faces)
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      QORMathPoint corners[3];
-      face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
-      for (int k = 0; k < 3; ++k) {
-        const QORMathPoint &from = corners[k], &to = corners[(k + 1) % 3];
-        const int order = Poly::CompareLeftRight(from, to);
-        if (order != 0) sides.push_back(order < 0 ? Side{from, to, 1} : Side{to, from, -1});
-      }
-    }
-  std::ranges::sort(sides, [&](const Side& a, const Side& b) { return compare(a, b) < 0; });
-  int sum = 0;
-  for (std::size_t i = 0; i < sides.size(); ++i) {
-    if (i > 0 && sum != 0 && compare(sides[i - 1], sides[i]) != 0) return true;
-    sum += sides[i].direction;
-  }
-  return sum != 0;
-}
-
 HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, int type, int cutter) {
   ClearProcessedFlag(overlay);
   ResetWindingNumbers(overlay, -1);
@@ -96,28 +62,6 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
   if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type));
   if (FAILED(code)) return code;
   return HasMisplacedTriangle(overlay, type) ? E_FAIL : S_OK;
-}
-
-/// Decides about each part into which the curves cut the operands by where it lies, whatever the curves tell
-/// about their sides.
-HRESULT AddPartsByPlace(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, int type,
-                        int cutter) {
-  ClearProcessedFlag(overlay);
-  ResetWindingNumbers(overlay, -1);
-  const FloodScope scope(overlay);
-  const int surface = cutter == NoCutter ? NoCutter : 1 - cutter;
-  const BooleanComponentClassifier classifier(type, surface, 1);
-  for (const int k : {0, 1}) {
-    if (k == cutter) continue;
-    UnreachedShells parts(overlay.GetOperand(k), /*endsAtCurves=*/true);
-    // The skin of a box with a hole may claim to bound a volume, but has no inside.
-    if (surface == NoCutter && HasGap(overlay.GetOperand(k))) return E_FAIL;
-    if (const HRESULT code = parts.AddKept(&builder, classifier); FAILED(code)) return code;
-  }
-  const bool keepsInside = type == QORPolyBoolean::eBooleanIntersection;
-  const bool isWrong = surface == NoCutter ? HasMisplacedTriangle(overlay, type)
-                                           : HasMisplacedTriangleOfSurface(overlay, surface, keepsInside);
-  return isWrong ? E_FAIL : S_OK;
 }
 
 }  // namespace
@@ -167,22 +111,17 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
   for (const int index : {0, 1})
     if (index != cutter) operands.Insert(index);
   const bool dimensions[4] = {false, false, cutter != NoCutter, cutter == NoCutter};
-  // Where faces nearly lie on each other, as those of a machine part and its near copy do, the curves may
-  // contradict each other about their sides.
-  for (const auto add : {AddOperands, AddPartsByPlace}) {
-    QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
-    builder.SetRefusesNewFaults(cutter == NoCutter);
-    builder.SetRemovesFins(cutter == NoCutter);
-    if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
-    code = add(overlay, builder, _type, cutter);
-    if (SUCCEEDED(code) && places &&
-        places->HasMisplaced(overlay, /*keepsInside=*/_type == QORPolyBoolean::eBooleanIntersection))
-      code = E_FAIL;
-    // Where a triangle has shrunk to a line, its sides lie on each other, and the edge there is one.
-    if (SUCCEEDED(code)) code = AddImplicitSegments(overlay, FromTipPoints, /*allPoints=*/true);
-    code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
-    ResetFaceMarks(overlay);
-    if (SUCCEEDED(code)) break;
-  }
+  QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
+  builder.SetRefusesNewFaults(cutter == NoCutter);
+  builder.SetRemovesFins(cutter == NoCutter);
+  if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
+  code = AddOperands(overlay, builder, _type, cutter);
+  if (SUCCEEDED(code) && places &&
+      places->HasMisplaced(overlay, /*keepsInside=*/_type == QORPolyBoolean::eBooleanIntersection))
+    code = E_FAIL;
+  // Where a triangle has shrunk to a line, its sides lie on each other, and the edge there is one.
+  if (SUCCEEDED(code)) code = AddImplicitSegments(overlay, FromTipPoints, /*allPoints=*/true);
+  code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
+  ResetFaceMarks(overlay);
   return code;
 }
