@@ -16,8 +16,8 @@ struct BooleanAttempt {
     BetweenOperands,       ///< on exact points; along themselves only operands that meet themselves
     InOneRun,              ///< finds all contacts first, and cuts once
     InPasses,              ///< cuts in doubles, and looks again until nothing is left
+    JoiningCorners,        ///< in passes; faces that are near each other join only at corners
     WithoutThinTriangles,  ///< in passes; triangles go that are much thinner than the tolerance
-    Wider,                 ///< the same with half as much tolerance again
     Simplified,            ///< in passes, after the operands have lost detail much smaller than the tolerance
     WithinRounding,        ///< in passes, taking for equal what differs by rounding only
     OnExactPoints          ///< as `BetweenOperands`, but each operand is always cut along itself, too
@@ -41,8 +41,7 @@ struct BooleanAttempt {
   bool hasThinOperand = false;
 
   bool IsOnExactPoints() const { return way == BetweenOperands || way == OnExactPoints; }
-  bool RemovesThinTriangles() const { return way == WithoutThinTriangles || way == Wider; }
-  bool ChangesDetail() const { return RemovesThinTriangles() || way == Simplified; }
+  bool ChangesDetail() const { return way == WithoutThinTriangles || way == Simplified; }
 };
 
 /// Why an attempt was not good enough.

@@ -16,7 +16,7 @@ using Way = BooleanAttempt::Way;
 constexpr int MostRepeats = 4;
 
 /// The ways in the order in which they follow each other, with a tolerance and without one.
-constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::WithoutThinTriangles, Way::Wider,
+constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::JoiningCorners, Way::WithoutThinTriangles,
                                 Way::Simplified};
 constexpr Way ExactWays[] = {Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints};
 
@@ -53,10 +53,6 @@ Options GetOptions(const Options& asked, Way way, double rounding) {
     options.SetActivateRegularization(false);
     options.SetActivateIterativeRemoveThinTriangles(false);
   }
-  // Faces that lie just beyond the tolerance from each other leave strips whose corners are close enough to
-  // be merged one by one, so that they cross.
-  constexpr double Widening = 1.5;
-  if (way == Way::Wider) options.SetOverlayingTolerance(Widening * asked.GetOverlayingTolerance());
   return options;
 }
 
@@ -66,8 +62,8 @@ const char* Describe(Way way) {
   constexpr const char* texts[] = {"on exact points, between the operands",
                                    "in one run",
                                    "in passes",
+                                   "in passes, joining only corners",
                                    "in passes, without thin triangles",
-                                   "in passes, with half as much tolerance again",
                                    "in passes, with simplified operands",
                                    "in passes, within rounding",
                                    "on exact points"};

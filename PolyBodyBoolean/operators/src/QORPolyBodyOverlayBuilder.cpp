@@ -125,7 +125,7 @@ double GetThinness(const BooleanAttempt& attempt) {
   // Points that were cut along one line, or have met in the same two planes, leave triangles between them
   // that are thick by chance only: planes count as meeting that miss a place by a hundredth, on either side.
   constexpr double OfChance = 0.02;
-  return attempt.RemovesThinTriangles() ? OfDetail : OfChance;
+  return attempt.way == BooleanAttempt::WithoutThinTriangles ? OfDetail : OfChance;
 }
 
 /// Returns true if two triangles beside a common bar lie on each other within the tolerance. Each begins with
@@ -164,11 +164,12 @@ KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
   return triangles;
 }
 
-/// Sets up a first pass that keeps away from the walls and all triangles around their corners: it joins what
-/// lies within the tolerance, and the search after it finds what truly crosses them.
-HRESULT SetUpFirstPass(const KeySet<Triangle>& walls, const QORPolyBodyOverlay& overlay,
-                       QORPolyBodyOverlayIterativeBuilder& passes) {
-  using FirstPass = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
+using FirstPass = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
+
+/// Keeps the first pass away from the walls and all triangles around their corners: it joins what lies within
+/// the tolerance, and the search after it finds what truly crosses them.
+HRESULT SpareWalls(const KeySet<Triangle>& walls, const QORPolyBodyOverlay& overlay,
+                   QORPolyBodyOverlayIterativeBuilder& passes, FirstPass& first) {
   KeySet<Tip> tips;
   KeySet<Triangle> triangles;
   Tip corners[3];
@@ -185,13 +186,11 @@ HRESULT SetUpFirstPass(const KeySet<Triangle>& walls, const QORPolyBodyOverlay& 
     }
   for (const Triangle& triangle : triangles) passes.doubtfulTriangles.Insert(triangle);
 
-  const auto first = std::make_shared<FirstPass>(/*findsSelfContacts=*/false);
-  first->SetContactCondition(FirstPass::TriangleCondition([=](const Triangle& a, const Triangle& b) {
+  first.SetContactCondition(FirstPass::TriangleCondition([=](const Triangle& a, const Triangle& b) {
     return !triangles.Contains(a) && !triangles.Contains(b);
   }));
-  first->SetContactCondition(FirstPass::TipCondition(
+  first.SetContactCondition(FirstPass::TipCondition(
       [=](const Tip& a, const Tip& b) { return !tips.Contains(a) && !tips.Contains(b); }));
-  passes.SetPassProcessor(first);
   return S_OK;
 }
 
@@ -307,7 +306,10 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   if (FAILED(code)) return code;
   for (const Triangle& triangle : FindFacesOnEachOther(*_overlay)) passes.doubtfulTriangles.Insert(triangle);
   passes.doTieOperands = !passes.doubtfulTriangles.IsEmpty();
-  if (!_attempt.sparedWalls.IsEmpty()) code = SetUpFirstPass(_attempt.sparedWalls, *_overlay, passes);
+  const auto first = std::make_shared<FirstPass>(/*findsSelfContacts=*/false);
+  first->joinsOnlyCorners = _attempt.way == BooleanAttempt::JoiningCorners;
+  passes.SetPassProcessor(first);
+  if (!_attempt.sparedWalls.IsEmpty()) code = SpareWalls(_attempt.sparedWalls, *_overlay, passes, *first);
   if (FAILED(code)) return code;
   const SolidSizes sizes(*_overlay);
   const std::vector<double>& before = sizes.volumes;

@@ -45,18 +45,18 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       {Tolerant,
        Refusal::Passes,
        Refusal::Volume,
-       {Way::InPasses, Way::WithoutThinTriangles, Way::Wider, Way::Simplified}},
-      {Tolerant, Refusal::FirstCut, Refusal::FirstCut, {Way::InPasses, Way::Wider, Way::Simplified}},
+       {Way::InPasses, Way::JoiningCorners, Way::WithoutThinTriangles, Way::Simplified}},
+      {Tolerant, Refusal::FirstCut, Refusal::FirstCut, {Way::InPasses, Way::JoiningCorners, Way::Simplified}},
       {Tolerant, Refusal::Wall, Refusal::Stopped, {Way::InPasses, Way::InPasses}},
       {Tolerant,
        Refusal::Wall,
        Refusal::Wall,
-       {Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::WithoutThinTriangles,
-        Way::Wider, Way::Simplified}},
+       {Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::JoiningCorners,
+        Way::WithoutThinTriangles, Way::Simplified}},
       {InOneRun,
        Refusal::Result,
        Refusal::Result,
-       {Way::InOneRun, Way::InPasses, Way::WithoutThinTriangles, Way::Wider, Way::Simplified}},
+       {Way::InOneRun, Way::InPasses, Way::JoiningCorners, Way::WithoutThinTriangles, Way::Simplified}},
   };
   for (const auto& [request, first, others, ways] : cases) {
     QORPolyBodyBooleanOptions asked;

@@ -25,6 +25,10 @@ class QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor : public PassProces
   bool usesOperandSubset = false;
   /// With `usesOperandSubset`, the indices of the operands that get a turn.
   PolyOverlay::KeySet<int> operandSubset;
+  /// Corners within the tolerance are joined as always, but triangles touch only where they do so but for
+  /// rounding. Near copies, whose triangles are all within the tolerance of others, need this: cut along all
+  /// these contacts, they would fold, and the cuts there would multiply.
+  bool joinsOnlyCorners = false;
   /// Get a turn of their own, before all operands.
   PolyOverlay::KeySet<PolyOverlay::Triangle> extraTriangles;
 

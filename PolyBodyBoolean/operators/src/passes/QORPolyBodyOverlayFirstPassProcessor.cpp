@@ -111,12 +111,14 @@ HRESULT FirstPassProcessor::RunOnePass(const PassCondition& pass, std::span<cons
   if (SUCCEEDED(code) && pass.overlayingTolerance != 0 && overlay.GetNbOperands() == 2)
     code = UnifyDiagonals(overlay, pass.overlayingTolerance);
   if (SUCCEEDED(code)) code = overlay.UpdateKDTrees(ApplyChangesAndRebuild);
+  PassCondition cut = pass;
+  if (joinsOnlyCorners) cut.overlayingTolerance = GetBoxScale(overlay);
   if (SUCCEEDED(code))
-    code = RunStage(pass, Debug::eFirstPassContactDetection, [&] { return DetectContacts(pass, elements); });
+    code = RunStage(cut, Debug::eFirstPassContactDetection, [&] { return DetectContacts(cut, elements); });
   if (SUCCEEDED(code)) code = ReportStepProgress(ShareAfterDetection);
   if (SUCCEEDED(code)) code = ReactToContactDetection(overlay);
   if (SUCCEEDED(code) && !overlay.AreAllPointsConformal()) {
-    code = RunStage(pass, Debug::eFirstPassContactProcess, [&] { return ProcessContacts(pass, elements); });
+    code = RunStage(cut, Debug::eFirstPassContactProcess, [&] { return ProcessContacts(cut, elements); });
     if (SUCCEEDED(code)) ForgetSettledPoints(pass, elements, allElements);
   }
   if (SUCCEEDED(code)) code = ReportStepProgress(1);
