@@ -54,8 +54,6 @@ HRESULT PatchGraph::Run(QORPolyOverlayDebug* debug) {
     if (!node.patch) continue;
     doomed.insert(doomed.end(), node.neighbours.begin(), node.neighbours.end());
     if (observer) observer->ReactToElement(*node.patch);
-    for (const int side : {0, 1})
-      node.patch->GetSupport(side)->AsTriangle()->GetFace()->flags |= QORPolyOverlayFace::HasLostOverlap;
     code = _overlay.RemovePatch(std::exchange(node.patch, nullptr));
   }
   if (observer) observer->End(code);

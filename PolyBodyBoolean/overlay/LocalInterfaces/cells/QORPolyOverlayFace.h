@@ -48,10 +48,9 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
     HasTriangleMarks = 0x100,  ///< a flood mark has been set since they were last cleared
     Inside = 0x200,
     Outside = 0x400,
-    HasOneNormal = 0x800,     ///< all vertices have the same normal
-    HasLostOverlap = 0x1000,  ///< it lies on another operand in a region whose border was not found
-    HasResultTags = 0x2000,   ///< a triangle has got a result face since they were last reset
-    Visited = 0x8000,         ///< a flood has taken the face as a whole
+    HasOneNormal = 0x800,    ///< all vertices have the same normal
+    HasResultTags = 0x2000,  ///< a triangle has got a result face since they were last reset
+    Visited = 0x8000,        ///< a flood has taken the face as a whole
     Reached = 0x10000,
     Flag1 = 0x40000  ///< the face-wide value of `PolyOverlay::IsTriangleFlag1`
   };

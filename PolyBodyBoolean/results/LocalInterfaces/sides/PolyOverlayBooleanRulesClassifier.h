@@ -18,8 +18,6 @@ class BooleanRulesClassifier final : public OverlayRule {
 
   bool ClassifySegment(QORPolyOverlaySegment* segment, int& orientation) const;
   bool ClassifyPoint(QORPolyOverlayPoint* point) const;
-  /// Whether a face of the first operand (0) or the second one (1) that lies on the other counts as inside.
-  static bool IsFlushInside(int type, int operand, bool isOpposite);
   /// Only marks the two faces.
   void ClassifyPatch(const QORPolyOverlayPatch* patch) const;
 

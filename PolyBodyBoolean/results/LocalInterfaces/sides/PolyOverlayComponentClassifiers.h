@@ -38,9 +38,6 @@ class ComponentClassifier {
   virtual bool Concerns(int operand) const = 0;
   /// True if the faces of the other operand alone decide about a component.
   virtual bool NeedsOnlyOtherOperand() const { return false; }
-  /// Whether a component that lies on the other operand counts as lying inside it. The two may turn opposite
-  /// ways. Only asked if the other operand alone decides.
-  virtual bool IsFlushInside(const QORPolyOverlayOperand*, bool /*isOpposite*/) const { return false; }
   /// Touching contacts have marked the component as lying inside or outside the other operand.
   virtual bool ClassifyByMarks(QORPolyOverlayFace* face, bool inside, bool outside, int& value) const = 0;
   /// `nearest` holds the first triangle straight below a vertex of the component, or is null.
@@ -74,7 +71,6 @@ class BooleanComponentClassifier final : public ComponentClassifier {
 
   bool Concerns(int operand) const override { return _onlyOperand < 0 || operand == _onlyOperand; }
   bool NeedsOnlyOtherOperand() const override { return true; }
-  bool IsFlushInside(const QORPolyOverlayOperand* operand, bool isOpposite) const override;
   bool ClassifyByMarks(QORPolyOverlayFace* face, bool inside, bool outside, int& value) const override;
   bool ClassifyByNearestTriangle(QORPolyOverlayFace* face, int triangle, int probeVertex,
                                  QORPolyOverlayFace* nearest, int nearestTriangle, int& value) const override;

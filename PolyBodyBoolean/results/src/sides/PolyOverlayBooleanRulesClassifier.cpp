@@ -15,7 +15,6 @@
 #include "PolyOverlayFaintCrossings.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleTowardPoint.h"
-#include "PolyTriangleOverlap.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBoolean.h"
@@ -38,37 +37,7 @@ struct Wing {
 };
 using Wings = Poly::SmallVector<Wing, 4>;
 
-/// Follows the surface from a place on a bar, square to it, until it is farther away than a hair. A sliver
-/// beside the bar may look in any direction, and tells nothing about the surface.
-QORMathVector GetReachBeyondSlivers(OrientedTriangle triangle, const QORMathPoint& start,
-                                    const QORMathVector& along, double hair) {
-  constexpr int MostSteps = 50;
-  const auto getHeight = [&](const QORMathPoint& position) { return (position - start) * along; };
-  QORMathVector reach;
-  for (int step = 0; step < MostSteps; ++step) {
-    // The section leaves the triangle between the apex and the end of the bar on the apex's other side.
-    const QORMathPoint apex = triangle.GetPosition(2);
-    const double height = getHeight(apex);
-    const bool isFirstLower = getHeight(triangle.GetPosition(0)) < getHeight(triangle.GetPosition(1));
-    const int end = isFirstLower == (height >= 0) ? 0 : 1;
-    const QORMathPoint corner = triangle.GetPosition(end);
-    const double rise = height - getHeight(corner);
-    const double share = rise == 0 ? 0 : std::clamp(height / rise, 0.0, 1.0);
-    reach = apex + (corner - apex) * share - start;
-    reach = reach - along * (reach * along);
-    if (reach.Norm() > hair) break;
-
-    int a = triangle.vertex[end], b = triangle.vertex[2];
-    QORPolyOverlayCell* const owner = GetOverlayCellOfBar(triangle.face, a, b);
-    const EdgeTriangles pair(owner, a, b);
-    if (pair.size() != 2) break;
-    triangle = pair[pair[0].GetKey() == triangle.GetKey()];
-  }
-  return reach;
-}
-
-Wings GetWings(const QORPolyOverlayElement* element, const QORMathVector& axis, const QORMathPoint& middle,
-               double tolerance) {
+Wings GetWings(const QORPolyOverlayElement* element, const QORMathVector& axis) {
   Wings wings;
   if (const QORPolyOverlayTriangle* triangle = element->AsTriangle()) {
     const QORMathVector normal =
@@ -82,13 +51,9 @@ Wings GetWings(const QORPolyOverlayElement* element, const QORMathVector& axis, 
   const QORMathVector along = (bar->end[1] - bar->end[0]).Normalized();
   for (const OrientedTriangle& around : EdgeTriangles(bar)) {
     const QORMathVector toApex = around.GetPosition(2) - bar->end[0];
-    QORMathVector reach = toApex - along * (toApex * along);
-    if (reach.Norm() < tolerance) {
-      const QORMathPoint start = bar->end[0] + along * ((middle - bar->end[0]) * along);
-      reach = GetReachBeyondSlivers(around, start, along, tolerance);
-    }
     wings.push_back({around.face, around.triangle,
-                     around.GetOrientation() * SignOfBarDirectionDot(bar, axis) > 0, reach});
+                     around.GetOrientation() * SignOfBarDirectionDot(bar, axis) > 0,
+                     toApex - along * (toApex * along)});
   }
   return wings;
 }
@@ -142,10 +107,8 @@ bool IsInside(const Wing& wing, const Wings& solid) {
 bool CollectWings(const QORPolyOverlaySegment* segment, int type, double tolerance, Wings (&wings)[2]) {
   const int first = segment->GetSupport(0)->GetOperand()->index > 0;
   const QORMathVector axis = GetAxis(segment);
-  const QORMathPoint middle =
-      segment->begin->GetPosition() + (segment->end->GetPosition() - segment->begin->GetPosition()) * 0.5;
   for (const int k : {0, 1}) {
-    wings[k] = GetWings(segment->GetSupport(k ^ first), axis, middle, tolerance);
+    wings[k] = GetWings(segment->GetSupport(k ^ first), axis);
     if (wings[k].empty() || wings[k].size() % 2 != 0) return false;
   }
   for (Wings& ofOperand : wings)
@@ -228,21 +191,14 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
   return isPinched || IsKept(marks);
 }
 
-bool BooleanRulesClassifier::IsFlushInside(int type, int operand, bool isOpposite) {
-  const bool isSecondInside = type == QORPolyBoolean::eBooleanUnion;
-  return operand == 0 && !isOpposite ? !isSecondInside : isSecondInside;
-}
-
 void BooleanRulesClassifier::ClassifyPatch(const QORPolyOverlayPatch* patch) const {
-  // Faces that only continue each other may overlap by a hair.
-  Poly::TriangleOverlap overlap;
-  Poly::AreTrianglesOverlapping(patch->GetSupport(0)->AsTriangle()->corner,
-                                patch->GetSupport(1)->AsTriangle()->corner, _tolerance, 0, overlap);
-  if (overlap.width <= _tolerance) return;
   const bool isOpposite = patch->flags & QORPolyOverlayPatch::Opposite;
-  for (const QORPolyCopatch& side : patch->side)
-    side.support->cell->flags |=
-        IsFlushInside(_type, side.support->GetOperand()->index, isOpposite) ? Inside : Outside;
+  const bool isSecondInside = _type == QORPolyBoolean::eBooleanUnion;
+  for (const QORPolyCopatch& side : patch->side) {
+    const bool isInside =
+        side.support->GetOperand()->index == 0 && !isOpposite ? !isSecondInside : isSecondInside;
+    side.support->cell->flags |= isInside ? Inside : Outside;
+  }
 }
 
 unsigned BooleanRulesClassifier::MarkFacesAround(const QORPolyCopoint& side) const {

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "PolyComparePoints.h"
-#include "PolyOverlayBooleanRulesClassifier.h"
 #include "PolyOverlayCellBVHAttribute.h"
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayFaceWalks.h"
@@ -225,10 +224,6 @@ bool RayTriangleWindingTest::ClassifyByNearestTriangle(QORPolyOverlayFace* face,
   if ((orientation == -_value ? -side : side) >= 0) return false;
   value = _value;
   return true;
-}
-
-bool BooleanComponentClassifier::IsFlushInside(const QORPolyOverlayOperand* operand, bool isOpposite) const {
-  return BooleanRulesClassifier::IsFlushInside(_type, _onlyOperand < 0 ? operand->index : 0, isOpposite);
 }
 
 bool BooleanComponentClassifier::ClassifyByMarks(QORPolyOverlayFace* face, bool inside, bool outside,

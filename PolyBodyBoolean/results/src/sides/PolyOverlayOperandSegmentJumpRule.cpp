@@ -83,25 +83,6 @@ bool IsClosedAround(const EdgeTriangles& fan) {
   return !fan.empty() && parity == 0;
 }
 
-/// Marks the face of a triangle that a bar of a solid touches without crossing it. Where the solid lies on
-/// the triangle beside the bar, or is too thin there to tell, nothing is marked.
-void MarkTouchedFace(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayBar* bar) {
-  const double tolerance = triangle->GetOverlay()->GetOptions().GetOverlayingTolerance();
-  const EdgeTriangles solid(bar);
-  const QORMathVector along = (bar->end[1] - bar->end[0]).Normalized();
-  QORMathVector normal;
-  triangle->ComputeNormal(normal);
-  normal = normal.Normalized();
-  for (const OrientedTriangle& around : solid) {
-    const QORMathVector toApex = around.GetPosition(2) - bar->end[0];
-    if (std::fabs(toApex * normal) <= 2 * tolerance || (toApex ^ along).Norm() <= 2 * tolerance) return;
-  }
-  if (!IsClosedAround(solid)) return;
-  const QORMathVector sideways = normal ^ along;
-  const unsigned mark = GetMarkBesideBar(solid, sideways);
-  if (mark == GetMarkBesideBar(solid, -sideways)) triangle->GetFace()->flags |= mark;
-}
-
 /// For a bar of the tool in a triangle of the operand.
 int GetJumpOfToolBar(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayBar* tool,
                      const QORMathVector& direction, bool marksFaces) {
@@ -111,11 +92,8 @@ int GetJumpOfToolBar(const QORPolyOverlayTriangle* triangle, const QORPolyOverla
     sum += FindPatch(around, triangle) ? GetLeft(around, tool, direction)
                                        : -GetSignOfFold(around, triangle, direction);
   }
-  if (!marksFaces) return Sign(sum);
-  if (sum != 0)
+  if (marksFaces && sum != 0)
     triangle->GetFace()->flags |= QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
-  else if (tool->GetOperand()->dimensions == QORPolyOverlayOperand::Solids)
-    MarkTouchedFace(triangle, tool);
   return Sign(sum);
 }
 
@@ -140,7 +118,7 @@ int GetJumpAtToolBar(const QORPolyOverlayBar* bar, const QORPolyOverlayBar* tool
 
 /// Returns true if the surface that ends at this bar is still within the tolerance of the tool's triangle
 /// where it leaves that, so that the triangle does not tell on which side of the tool the surface lies. It is
-/// followed from a place on the bar.
+/// followed from a place on the bar. Surfaces that rest on a solid need this to stay whole.
 bool LeavesAlong(const QORPolyOverlayBar* bar, const QORMathPoint& place, const QORPolyOverlayTriangle* tool,
                  double tolerance) {
   QORMathVector normal;

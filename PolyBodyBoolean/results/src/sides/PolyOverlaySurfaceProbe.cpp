@@ -21,8 +21,7 @@ void SurfaceProbe::Add(const QORPolyOverlayOperand* operand) {
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) Add(face, triangle);
 }
 
-template <class Visit>
-void SurfaceProbe::ForEachNear(const QORMathPoint& point, double distance, const Visit& visit) const {
+bool SurfaceProbe::IsNear(const QORMathPoint& point, double distance) const {
   if (!_tree) {
     std::vector<Poly::EditableBoxTree::Item> items;
     items.reserve(_triangles.size());
@@ -33,24 +32,21 @@ void SurfaceProbe::ForEachNear(const QORMathPoint& point, double distance, const
   QORMathBox reach(point, point);
   reach.Inflate(distance);
   const QORPolyBoxf box(reach);
+  bool isNear = false;
   _tree->Descend([&](const QORPolyBoxf& other) { return other.IsIntersecting(box); },
                  [&](std::span<const Poly::EditableBoxTree::Item> items) {
-                   return std::ranges::all_of(items, [&](const Poly::EditableBoxTree::Item& item) {
-                     return !item.box.IsIntersecting(box) ||
+                   isNear = std::ranges::any_of(items, [&](const Poly::EditableBoxTree::Item& item) {
+                     return item.box.IsIntersecting(box) &&
                             QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
-                                point, _triangles[item.key].data()) > distance * distance ||
-                            visit(static_cast<int>(item.key));
+                                point, _triangles[item.key].data()) <= distance * distance;
                    });
+                   return !isNear;
                  });
+  return isNear;
 }
 
 std::optional<int> SurfaceProbe::GetDepth(const QORMathPoint& point, double clearance) const {
-  bool isNear = false;
-  ForEachNear(point, clearance, [&](int) {
-    isNear = true;
-    return false;
-  });
-  if (isNear) return std::nullopt;
+  if (IsNear(point, clearance)) return std::nullopt;
   const QORMathVector up(0, 0, 1);
   if (!_depths) {
     _depths.emplace();
@@ -62,23 +58,6 @@ std::optional<int> SurfaceProbe::GetDepth(const QORMathPoint& point, double clea
     if (crossing.height > 0) depth += crossing.change;
   });
   return depth;
-}
-
-int SurfaceProbe::FindParallel(const QORMathPoint& point, const QORMathVector& normal,
-                               double distance) const {
-  constexpr double LeastCosine = 0.9;
-  const QORMathVector direction = normal.Normalized();
-  int first = std::ssize(_triangles), sense = 0;
-  ForEachNear(point, distance, [&](int triangle) {
-    const auto& [a, b, c] = _triangles[triangle];
-    const double cosine = direction * ((b - a) ^ (c - a)).Normalized();
-    if (triangle < first && std::fabs(cosine) > LeastCosine) {
-      first = triangle;
-      sense = cosine > 0 ? 1 : -1;
-    }
-    return true;
-  });
-  return sense;
 }
 
 }  // namespace PolyOverlay

@@ -9,7 +9,6 @@
 #include "PolyOverlayFindTriangleBelow.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayShapes.h"
-#include "PolyOverlaySurfaceProbe.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWindingState.h"
 #include "QORBVHTree.h"
@@ -150,73 +149,9 @@ std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree,
   return std::nullopt;
 }
 
-/// Returns true if a face of the shell has met the other operand, here or in another shell.
-bool UnreachedShells::MayTouchOther(const Shell& shell) {
-  constexpr unsigned Met =
-      QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside | QORPolyOverlayFace::HasLostOverlap;
-  return std::ranges::any_of(shell.triangles, [](const auto& key) { return (key.first->flags & Met) != 0; });
-}
-
-/// Asks at the largest triangles. Those that lie on the other operand tell by how they lie there, others by
-/// what surrounds them. Of a machine part and its near copy, nearly all lie on each other.
-unsigned UnreachedShells::FindMarks(const Shell& shell, const SurfaceProbe& other,
-                                    const ComponentClassifier& classifier) const {
-  struct Place {
-    QORMathPoint corners[3];
-    QORMathPoint middle;
-    QORMathVector normal;
-  };
-  std::vector<Place> places;
-  for (const auto& [face, triangle] : shell.triangles) {
-    Place& place = places.emplace_back();
-    auto& [a, b, c] = place.corners;
-    face->mesh->GetTrianglePoints(triangle, a, b, c);
-    place.middle = a + ((b - a) + (c - a)) * (1.0 / 3);
-    place.normal = (b - a) ^ (c - a);
-  }
-  constexpr std::ptrdiff_t MostPlaces = 10;
-  const auto end = places.begin() + std::min(std::ssize(places), MostPlaces);
-  std::partial_sort(places.begin(), end, places.end(), [](const Place& a, const Place& b) {
-    return a.normal.SquareNorm() > b.normal.SquareNorm();
-  });
-
-  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
-  const QORPolyOverlayOperand* const own = shell.triangles.front().first->operand;
-  double inside = 0, outside = 0, flushInside = 0, flushOutside = 0;
-  for (auto place = places.begin(); place != end; ++place) {
-    const double area = place->normal.Norm();
-    if (const int sense = other.FindParallel(place->middle, place->normal, tolerance))
-      (classifier.IsFlushInside(own, sense < 0) ? flushInside : flushOutside) += area;
-    else if (const std::optional<int> depth = other.GetDepth(place->middle, tolerance))
-      (*depth != 0 ? inside : outside) += area;
-  }
-  // A surface may rest on a solid with a part of it, and stay whole. Of a solid, that part has to go.
-  const bool isSurface = !(own->dimensions & QORPolyOverlayOperand::Solids);
-  if (isSurface && inside + outside == 0)
-    // It may slope away from the solid so little that only its corners are clearly on a side.
-    for (auto place = places.begin(); place != end; ++place)
-      for (const QORMathPoint& corner : place->corners) {
-        constexpr double WayToMiddle = 0.01;
-        const QORMathPoint beside = corner + (place->middle - corner) * WayToMiddle;
-        if (const std::optional<int> depth = other.GetDepth(beside, tolerance))
-          (*depth != 0 ? inside : outside) += place->normal.Norm();
-      }
-  if (!isSurface || inside + outside == 0) {
-    inside += flushInside;
-    outside += flushOutside;
-  }
-  // A flake, whose triangles lie back to back, may do as it likes.
-  const double least = 0.05 * (inside + outside);
-  if (inside > least && outside > least) return QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
-  if (inside + outside == 0) return 0;
-  return inside >= outside ? QORPolyOverlayFace::Inside : QORPolyOverlayFace::Outside;
-}
-
 HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier) {
   const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(_overlay, 2, AllOperands);
   if (!tree) return E_FAIL;
-  std::optional<SurfaceProbe> other;
   std::vector<int> stack;
   for (int shell = static_cast<int>(_shells.size()); shell-- > 0;) stack.push_back(shell);
   while (!stack.empty()) {
@@ -226,23 +161,6 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
       continue;
     }
     shell.state = Shell::Waiting;
-    QORPolyOverlayFace* const face = shell.triangles.front().first;
-    int value = 0;
-    if (classifier.NeedsOnlyOtherOperand() && MayTouchOther(shell)) {
-      if (!other) other.emplace().Add(_overlay.GetOperand(1 - face->operand->index));
-      const unsigned marks = FindMarks(shell, *other, classifier);
-      const bool isInside = marks & QORPolyOverlayFace::Inside,
-                 isOutside = marks & QORPolyOverlayFace::Outside;
-      // It lacks a curve. If it went to one side as a whole, a thin plate and a part with small features
-      // could seem to have nothing in common.
-      if (isInside && isOutside) return E_FAIL;
-      if (isInside || isOutside) {
-        shell.state = Shell::Decided;
-        if (classifier.ClassifyByMarks(face, isInside, isOutside, value))
-          if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;
-        continue;
-      }
-    }
     const std::optional<ComponentProbe> probe = FindProbe(*tree, stack.back());
     if (!probe) return E_FAIL;
     const int below = probe->below ? ShellOf(probe->below, probe->triangleBelow) : NoShell;
@@ -251,6 +169,7 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
       continue;
     }
     shell.state = Shell::Decided;
+    int value = 0;
     if (classifier.ClassifyByNearestTriangle(probe->face, probe->triangle, probe->vertex, probe->below,
                                              probe->triangleBelow, value))
       if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;

@@ -12,8 +12,6 @@ class QORPolyOverlayBodyBuilder;
 
 namespace PolyOverlay {
 
-class SurfaceProbe;
-
 /// The floods take an untouched face whole. This marks those that do not hang together as touched, so that
 /// they are flooded triangle by triangle.
 void MarkDisconnectedFaces(QORPolyOverlayOperand* operand);
@@ -30,8 +28,8 @@ class UnreachedShells {
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);
   /// Adds the shells that are no cavities, which settles them.
   HRESULT AddLumps(QORPolyOverlayBodyBuilder* builder, int value);
-  /// Decides about each shell by a ray downwards, but by where its triangles lie if it may touch the other
-  /// operand. The marks of the faces are not enough, since a face may belong to several shells.
+  /// Decides about each shell by a ray downwards. The marks of the faces do not tell, since a face may belong
+  /// to several shells.
   HRESULT AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier);
 
  private:
@@ -44,10 +42,6 @@ class UnreachedShells {
   int& ShellOf(const QORPolyOverlayFace* face, int triangle);
   void Collect(QORPolyOverlayFace* face, int triangle);
   std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell);
-  static bool MayTouchOther(const Shell& shell);
-  /// Returns `QORPolyOverlayFace::Inside`, `Outside`, both or nothing.
-  unsigned FindMarks(const Shell& shell, const SurfaceProbe& other,
-                     const ComponentClassifier& classifier) const;
   static HRESULT Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, int value);
 
   QORPolyBodyOverlay& _overlay;

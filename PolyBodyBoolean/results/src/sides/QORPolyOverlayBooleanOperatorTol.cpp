@@ -1,7 +1,5 @@
 #include "QORPolyOverlayBooleanOperatorTol.h"
 
-#include <optional>
-
 #include "PolyOverlayBooleanRulesClassifier.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCleanUps.h"
@@ -10,7 +8,6 @@
 #include "PolyOverlayFloodScope.h"
 #include "PolyOverlayImplicitSegments.h"
 #include "PolyOverlayOperandSegmentJumpRule.h"
-#include "PolyOverlayPlacesBesideCuts.h"
 #include "PolyOverlaySideCheck.h"
 #include "PolyOverlaySideSelection.h"
 #include "PolyOverlayStageRuns.h"
@@ -94,8 +91,6 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
 
   using namespace Poly::Overlay::Debug;
   if (debug) debug->BeginStage(eOverlay, eApplyRules);
-  std::optional<PlacesBesideCuts> places;
-  if (cutter != NoCutter) places.emplace(overlay, 1 - cutter);
   HRESULT code = KeepResultCurves(overlay, _type, cutter);
   if (debug) debug->EndStage(eOverlay, eApplyRules, &overlay, code);
   // The pieces are shaped for the places to which `PostProcessContacts` moves their corners.
@@ -116,9 +111,6 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
   builder.SetRemovesFins(cutter == NoCutter);
   if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
   code = AddOperands(overlay, builder, _type, cutter);
-  if (SUCCEEDED(code) && places &&
-      places->HasMisplaced(overlay, /*keepsInside=*/_type == QORPolyBoolean::eBooleanIntersection))
-    code = E_FAIL;
   // Where a triangle has shrunk to a line, its sides lie on each other, and the edge there is one.
   if (SUCCEEDED(code)) code = AddImplicitSegments(overlay, FromTipPoints, /*allPoints=*/true);
   code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
