@@ -85,8 +85,6 @@ class QORPolyBodyOverlayBuilder {
   unsigned GetKnownOverlaps() const { return _knownOverlaps; }
   /// Returns true if the overlay has lost vertices that the shape does not need, up to rounding.
   bool IsSimplified() const { return _isSimplified; }
-  /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
-  bool HaveOperandsMet() const { return _haveOperandsMet; }
   /// Returns true if the tolerant passes have taken most of its volume from a solid.
   bool HasCrushedSolid() const { return _hasCrushedSolid; }
   /// Returns true if the passes have lost walls that the attempt has to keep, and adds these to the set. See
@@ -122,7 +120,6 @@ class QORPolyBodyOverlayBuilder {
   PolyOverlay::Refusal _refusal = PolyOverlay::Refusal::None;
   unsigned _knownOverlaps = 0;
   bool _isSimplified = false;
-  bool _haveOperandsMet = false;
   bool _hasCrushedSolid = false;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _closedWalls;  ///< for which the run has failed
   std::unique_ptr<PolyOverlay::SolidWalls> _walls;  ///< null unless tolerant passes have come to their end

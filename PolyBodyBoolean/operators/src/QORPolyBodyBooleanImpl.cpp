@@ -266,8 +266,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
     refusal = hasLostWall ? Refusal::Wall : Refusal::Result;
     return !hasLostWall;
   });
-  const bool canLeaveSlivers = (attempt.ChangesDetail() && !(isSubtraction && _builder->HaveOperandsMet())) ||
-                               (isSubtraction && attempt.hasThinOperand);
+  const bool canLeaveSlivers = attempt.ChangesDetail() || (isSubtraction && attempt.hasThinOperand);
   if (canLeaveSlivers) boolean.SetLeastThickness(_options.GetOverlayingTolerance());
   const HRESULT code =
       boolean.BuildResult(*GetOverlay(), _builder->GetTransformation(), result, _debug.get());

@@ -58,35 +58,10 @@ bool IsTooCoarse(const QORPolyBodyOverlay& overlay, double rounding) {
   });
 }
 
-/// Returns true if the surfaces of two operands lie on each other nearly everywhere.
-bool HaveOneSurface(const QORPolyBodyOverlay& overlay) {
-  constexpr double LeastShare = 0.9;
-  double area = 0, sharedArea = 0;
-  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      if (IsTriangleKept(face, triangle)) continue;
-      const double areaHere = GetTriangleArea(face, triangle);
-      area += areaHere;
-      if (GetTriangleFirstWN(face, triangle, 0) != 0 && GetTriangleFirstWN(face, triangle, 1) != 0)
-        sharedArea += areaHere;
-    }
-  return sharedArea >= LeastShare * area;
-}
-
 /// Returns true unless a look at the shells of an operand shows that it encloses no place twice.
 bool MaySolidsOverlap(const QORPolyOverlayOperand& operand) {
   return operand.dimensions == QORPolyOverlayOperand::Solids &&
          !AreShellsPlainSolids(operand, operand.overlay->GetThreadMode());
-}
-
-/// Returns true if two operands have met somewhere between their volumes. Near copies do so if one of them is
-/// meshed more coarsely, and neither has lost anything then.
-bool HaveBecomeOne(const QORPolyBodyOverlay& overlay, const std::vector<double>& before,
-                   const std::vector<double>& after, double margin) {
-  if (before.size() != 2 || std::fabs(after[0] - after[1]) > margin) return false;
-  const double least = std::min(before[0], before[1]), most = std::max(before[0], before[1]);
-  return std::ranges::all_of(after, [&](double volume) { return least <= volume && volume <= most; }) &&
-         HaveOneSurface(overlay);
 }
 
 /// Ties the triangles of one operand that have the same three corners: the two sides of a fin without
@@ -311,39 +286,20 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   passes.SetPassProcessor(first);
   if (!_attempt.sparedWalls.IsEmpty()) code = SpareWalls(_attempt.sparedWalls, *_overlay, passes, *first);
   if (FAILED(code)) return code;
-  const SolidSizes sizes(*_overlay);
-  const std::vector<double>& before = sizes.volumes;
+  const std::vector<double> volumes = GetEnclosedVolumes(*_overlay);
+  const auto isSolidCrushed = [&] { return IsSolidCrushed(volumes, GetEnclosedVolumes(*_overlay)); };
   auto walls = std::make_unique<SolidWalls>(*_overlay);
   if (_attempt.looksForLostWallsEarly)
     passes.acceptsFirstPass = [&] {
       if (!walls->FindLostEarly(*_overlay, _attempt.wallThickness, _closedWalls)) return true;
-      _hasCrushedSolid = IsSolidCrushed(before, GetEnclosedVolumes(*_overlay));
+      _hasCrushedSolid = isSolidCrushed();
       return false;
     };
   code = passes.Run(_debug);
   if (FAILED(code)) return code;
   _walls = std::move(walls);
-
-  const std::vector<double> after = GetEnclosedVolumes(*_overlay);
-  _hasCrushedSolid = IsSolidCrushed(before, after);
-  if (_hasCrushedSolid) return Refuse(E_FAIL, Refusal::Volume);
-  const double tolerance = _options->GetOverlayingTolerance();
-  // Bodies that need another attempt have much detail of the size of the tolerance. A smaller one suits them
-  // better if they lose some of that. Their faces move by up to the tolerance, but not all the same way,
-  // unless thin walls or gaps have closed.
-  constexpr double ShareOfSweep = 0.1;
-  const auto getMargin = [&](double area) { return ShareOfSweep * area * tolerance; };
-  _haveOperandsMet =
-      HaveBecomeOne(*_overlay, before, after, getMargin(*std::ranges::min_element(sizes.areas)));
-  if (_haveOperandsMet) return code;
-  // The lost walls of thicker bodies are found one by one.
-  constexpr double ThicknessOfPlates = 2.5;
-  const double asked = _attempt.wallThickness > 0 ? _attempt.wallThickness : tolerance;
-  if (sizes.HaveChanged(after, asked, ThicknessOfPlates)) return Refuse(E_FAIL, Refusal::Volume);
-  if (!_attempt.ChangesDetail()) return code;
-  for (std::size_t i = 0; i < before.size(); ++i)
-    if (std::fabs(after[i] - before[i]) > getMargin(sizes.areas[i])) return Refuse(E_FAIL, Refusal::Volume);
-  return code;
+  _hasCrushedSolid = isSolidCrushed();
+  return _hasCrushedSolid ? Refuse(E_FAIL, Refusal::Volume) : code;
 }
 
 bool QORPolyBodyOverlayBuilder::FindLostWalls(const WallLosses& losses, KeySet<Triangle>& walls) const {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <limits>
 #include <vector>
 
 #include "PolyOverlayForward.h"
@@ -23,9 +22,8 @@ struct SolidSizes {
   explicit SolidSizes(const QORPolyBodyOverlay& overlay);
 
   /// Returns true if one of them has changed since then that is thicker than the tolerance; a thinner one may
-  /// come and go. Those that are thicker than `mostTolerances` are left out.
-  bool HaveChanged(const std::vector<double>& volumesNow, double tolerance,
-                   double mostTolerances = std::numeric_limits<double>::infinity()) const;
+  /// come and go.
+  bool HaveChanged(const std::vector<double>& volumesNow, double tolerance) const;
 
   /// Returns the thickness of a plate with the same volume and surface.
   double GetThickness(int operand) const { return 2 * volumes[operand] / areas[operand]; }

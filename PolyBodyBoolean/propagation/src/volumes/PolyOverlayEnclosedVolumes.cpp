@@ -55,15 +55,12 @@ SolidSizes::SolidSizes(const QORPolyBodyOverlay& overlay)
         areas[operand->index] += GetTriangleArea(face, triangle);
 }
 
-bool SolidSizes::HaveChanged(const std::vector<double>& volumesNow, double tolerance,
-                             double mostTolerances) const {
+bool SolidSizes::HaveChanged(const std::vector<double>& volumesNow, double tolerance) const {
   constexpr double LeastTolerances = 0.9;  // The rim of a plate counts, too.
-  for (int operand = 0; operand < std::ssize(volumes); ++operand) {
-    const double thickness = GetThickness(operand);
-    if (thickness > LeastTolerances * tolerance && thickness < mostTolerances * tolerance &&
+  for (int operand = 0; operand < std::ssize(volumes); ++operand)
+    if (GetThickness(operand) > LeastTolerances * tolerance &&
         HasSolidChanged(volumes[operand], volumesNow[operand]))
       return true;
-  }
   return false;
 }
 
