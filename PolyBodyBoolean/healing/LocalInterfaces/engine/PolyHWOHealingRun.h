@@ -89,7 +89,6 @@ class HealingRun {
   zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;
   HRESULT RunStages(int stage);
   HRESULT FillHoles(QORProgressCallback* progress);
-  std::vector<QORPolyOverlayFace*> GetLids() const;
   HRESULT PrepareOperands(int stage);
   HRESULT StitchVertices(QORProgressCallback* progress, bool reconcile);
   HRESULT SettleRoundedCuts();
@@ -133,8 +132,7 @@ class HealingRun {
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   std::unique_ptr<SolidVolumes> _solidVolumes;             ///< unless the outer skin is not asked for
   std::vector<unsigned> _lids;                             ///< the faces that fill holes
-  bool _hasLidsInCrack = false;    ///< a gap that the tolerance should have closed has got lids
-  bool _leavesGap = false;         ///< one gap between others could not be bridged
+  bool _leavesGap = false;                                 ///< one gap between others could not be bridged
   double _buriedArea = 0;          ///< of what may have been around a cavity, and is within a solid
   bool _hasLostSolid = false;      ///< one went because it touches a larger one
   bool _fillsVolumesLate = false;  ///< the volumes get their lids only after the contacts

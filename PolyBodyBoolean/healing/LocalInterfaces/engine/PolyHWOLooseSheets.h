@@ -6,17 +6,19 @@
 
 namespace Poly::HWO {
 
-/// The areas of what a result of solids leaves out although it stands outside them. A wall whose two sides
-/// have become one does not count.
+/// What a result of solids leaves out although it stands outside them, and what lies over their lids. A wall
+/// whose two sides have become one does not count.
 struct LooseSheets {
-  double all = 0;  ///< without lids, which were not there before
+  double all = 0;  ///< the area without lids, which were not there before
   /// Of those that are no fins: flat or narrow ones that hang on a solid, but do not stand over one of its
   /// lids. The others may have been solids, or their sides.
   double withoutFins = 0;
-  /// Of the fins that were sides of a solid, before a lid that slants against them cut a part off it.
-  double cutOff = 0;
-  /// The surface of the solids.
-  double ofSolids = 0;
+  /// The area of the lids that close one side of a crack: a loose sheet, or another lid, is within the
+  /// distance.
+  double lidsInCracks = 0;
+  /// The volume between lids and what stands farther over them. The solids may lack that.
+  double overLids = 0;
+  double surface = 0, volume = 0;  ///< of the solids
 };
 
 /// The volumes of the overlay must be known. Borders within the distance of each other are but a crack. The

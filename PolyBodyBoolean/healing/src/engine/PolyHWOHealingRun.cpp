@@ -11,7 +11,6 @@
 #include "PolyHWOContacts.h"
 #include "PolyHWOExternalHulls.h"
 #include "PolyHWOFillHoles.h"
-#include "PolyHWOLidsInCracks.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWORoundingErrors.h"
 #include "PolyHWOSpacePartition.h"
@@ -140,9 +139,6 @@ HRESULT HealingRun::RunStages(int stage) {
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
   if (SUCCEEDED(code) && (FillsHoles() || _fillsVolumesLate) && !isCutOnce)
     code = FillHoles(GetShare(35, 70).get());
-  // Tolerant passes close the cracks.
-  if (SUCCEEDED(code) && !IsTolerant())
-    _hasLidsInCrack = HasLidsInCrack(*_overlay, GetLids(), _options->GetOverlayingTolerance());
   if (SUCCEEDED(code)) {
     _findings.error = QORPolyBodyOverlayDiagnosis::eResultConstruction;
     code = OrientAndPartition(GetShare(70, 90).get());
@@ -161,13 +157,6 @@ HRESULT HealingRun::FillHoles(QORProgressCallback* progress) {
   const HRESULT code = NewFillHole(*_overlay, progress, _debug.get());
   if (faces.size() > nbFaces) _lids.push_back(faces.back()->id);
   return code;
-}
-
-std::vector<QORPolyOverlayFace*> HealingRun::GetLids() const {
-  std::vector<QORPolyOverlayFace*> lids;
-  for (const unsigned id : _lids)
-    if (QORPolyOverlayFace* const face = _overlay->GetFace(id)) lids.push_back(face);
-  return lids;
 }
 
 HRESULT HealingRun::PrepareOperands(int stage) {

@@ -8,7 +8,6 @@
 #include "PolyHWOExternalHulls.h"
 #include "PolyHWOHealingRun.h"
 #include "PolyHWOInflation.h"
-#include "PolyHWOLidsInCracks.h"
 #include "PolyHWOLooseSheets.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWOSpacePartition.h"
@@ -167,22 +166,23 @@ HRESULT HealingRun::CheckNothingIsLost() {
   if (std::none_of(faces.begin(), faces.end(), hasTriangleLeft)) return hadTriangles ? E_FAIL : S_OK;
   if (IsOpenMode()) return _hasLostSolid ? S_FALSE : S_OK;
 
-  // As shares of the surface. A crumb is a thousandth as long as the whole, and nobody misses it.
+  // A crumb is a thousandth as long as the whole, and nobody misses it.
   constexpr double Crumb = 1e-6, LossThatMatters = 0.01;
-  const double distance = std::max(_options->GetOverlayingTolerance(), GetLeastDetail(*_overlay));
-  const LooseSheets sheets = FindLooseSheets(*_overlay, _lids, distance);
+  const double tolerance = _options->GetOverlayingTolerance();
+  const LooseSheets sheets =
+      FindLooseSheets(*_overlay, _lids, std::max(tolerance, GetLeastDetail(*_overlay)));
   _findings.looseArea = sheets.withoutFins;
-  const double surface = sheets.all + sheets.ofSolids,
-               leastArea = std::max(_options->GetMinScalesArea(), Crumb * surface),
-               leastLoss = std::max(GetLeastSheetArea(), LossThatMatters * surface);
-  const bool isNearlyNothingLeft =
-      !_options->DoKeepExternal(Skin) && sheets.ofSolids < LossThatMatters * sheets.all;
-  if (isNearlyNothingLeft) return E_FAIL;
-  if (_buriedArea > leastArea || _hasLidsInCrack || _leavesGap || _hasLostSolid ||
-      HasMisfitLidsInCrack(*_overlay, GetLids()))
-    return S_FALSE;
-  const bool lacksSheet = sheets.withoutFins > leastArea || sheets.cutOff > leastLoss;
-  return lacksSheet && !_options->DoKeepExternal(Skin) ? S_FALSE : S_OK;
+  const double leastArea = std::max(_options->GetMinScalesArea(), Crumb * (sheets.all + sheets.surface));
+  const bool keepsSheets = _options->DoKeepExternal(Skin);
+  if (!keepsSheets && sheets.surface < LossThatMatters * sheets.all) return E_FAIL;
+  // Passes close cracks within the tolerance, and bridges should have.
+  const bool hasLidsInCracks = tolerance > 0 && !IsTolerant() && sheets.lidsInCracks > leastArea;
+  const bool lacksSheet = !keepsSheets && sheets.withoutFins > leastArea;
+  const bool lacksVolume = sheets.overLids > LossThatMatters * std::abs(sheets.volume);
+  return _buriedArea > leastArea || _leavesGap || _hasLostSolid || hasLidsInCracks || lacksSheet ||
+                 lacksVolume
+             ? S_FALSE
+             : S_OK;
 }
 
 double HealingRun::GetLeastSheetArea() const {

@@ -3,18 +3,19 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <functional>
+#include <limits>
 #include <map>
 #include <numbers>
-#include <optional>
+#include <utility>
 #include <vector>
 
 #include "PolyDisjointSets.h"
+#include "PolyLineDepths.h"
 #include "PolyOverlayCracks.h"
-#include "PolyOverlayGapCurves.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeFiliation.h"
@@ -43,14 +44,65 @@ struct SheetTriangle {
   QORMathPoint points[3];
   double area = 0;
   bool isLid = false;
+  bool isLoose = false;  ///< otherwise it is a side of a solid, and turns outwards
+};
+
+/// Looks from a place of a sheet along its normal.
+class Outlook {
+ public:
+  explicit Outlook(std::vector<SheetTriangle> triangles) : _triangles(std::move(triangles)) {
+    for (const SheetTriangle& triangle : _triangles) _lines.Add(std::to_array(triangle.points), 0);
+    _lines.Build(Poly::CallingThread);
+  }
+
+  /// Returns true if there is a side of a solid within the distance, before or behind the triangle.
+  bool LiesOnSolid(const SheetTriangle& triangle, double distance) const {
+    bool isNear = false;
+    _lines.ForEachCrossing(
+        triangle.GetCenter(), triangle.GetAreaVector(),
+        [&](const Lines::Crossing& crossing) { isNear |= !_triangles[crossing.triangle].isLoose; }, distance);
+    return isNear;
+  }
+
+  /// Looks outwards from all lids of solids.
+  void MeasureLids(double distance, LooseSheets& found) const {
+    for (const SheetTriangle& lid : _triangles) {
+      if (!lid.isLid || lid.isLoose || lid.area == 0) continue;
+      const SheetTriangle* next = nullptr;
+      double height = std::numeric_limits<double>::infinity();
+      _lines.ForEachCrossing(lid.GetCenter(), lid.GetAreaVector(), [&](const Lines::Crossing& crossing) {
+        if (crossing.height <= 0 || crossing.height >= height || !_lines.IsClear(crossing)) return;
+        height = crossing.height;
+        next = &_triangles[crossing.triangle];
+      });
+      if (!next || (!next->isLid && !next->isLoose)) continue;
+      if (height <= distance)
+        found.lidsInCracks += lid.area;
+      else if (next->isLoose || AreMisfits(lid, *next, height))
+        found.overLids += lid.area * height;
+    }
+  }
+
+ private:
+  using Lines = Poly::LineDepths<int>;
+
+  /// The lids of the two sides of a crack have nearly the same border, but may bend along different
+  /// diagonals. Those of two holes that face each other are parallel, or farther apart than they are wide.
+  static bool AreMisfits(const SheetTriangle& lid, const SheetTriangle& other, double height) {
+    constexpr double CosineOfParallels = 0.999;  // 2.5 degrees, more than most slots widen
+    return height * height < lid.area &&
+           std::abs(lid.GetAreaVector() * other.GetAreaVector()) < CosineOfParallels * lid.area * other.area;
+  }
+
+  std::vector<SheetTriangle> _triangles;
+  Lines _lines;  ///< through the same ones
 };
 
 /// Triangles that hang together along bars which are on no solid.
 struct Piece {
   /// Returns true if the piece hangs on a solid, and is flat or narrower than the distance. A sheet that
   /// bends may have enclosed something with the solid, like a box that has lost a side. So may a flat one
-  /// that hardly ends anywhere, like the top of a plate round a post that has lost its narrow sides. One that
-  /// stands over a lid may have been in its place.
+  /// that hardly ends anywhere, like the top of a plate round a post that has lost its narrow sides.
   bool IsFin(double distance) const {
     constexpr double LeastProjection = 0.9;
     // Of all flat sheets on a straight line, half a disc has the largest area for its free border.
@@ -65,10 +117,9 @@ struct Piece {
   double projection = 0;  ///< the area as seen along the normal of the largest triangle
   const SheetTriangle* largest = nullptr;
   double border = 0, freeBorder = 0;  ///< lengths; no border that runs along another one counts as free
-  double lidBorder = 0;               ///< of the bars where it alone meets a lid of the solid
   bool hangsOnSolid = false;
+  bool meetsLid = false;       ///< of a solid, on a bar where nothing else ends
   bool standsOverLid = false;  ///< and does not just lie on the solid
-  double areaCutOff = 0;       ///< of the triangles that lids within the width of the piece cut off
 };
 
 class SheetBars {
@@ -83,19 +134,16 @@ class SheetBars {
       }
   }
 
-  void AddSolid(const Tip corners[3], bool isLid) {
+  void AddSolid(const SheetTriangle& triangle) {
     for (int side = 0; side < 3; ++side)
-      if (const auto bar = _bars.find(GetKey(corners, side)); bar != _bars.end()) {
+      if (const auto bar = _bars.find(GetKey(triangle.corners, side)); bar != _bars.end()) {
         bar->second.isOnSolid = true;
-        bar->second.isOnLid |= isLid;
+        bar->second.isOnLid |= triangle.isLid;
       }
   }
 
-  /// Measures the fins that lids cut off, and all pieces but the fins and the lids. Call it once all solids
-  /// were added. `liesOnSolid` says whether a triangle is within the distance of their surface, `isCutOff`
-  /// whether a lid within a height cuts it off.
-  void MeasurePieces(double distance, const std::function<bool(const SheetTriangle&)>& liesOnSolid,
-                     const std::function<bool(const SheetTriangle&, double)>& isCutOff, LooseSheets& found) {
+  /// Returns the area of all pieces but the fins and the lids. Call it once all solids were added.
+  double MeasureWithoutFins(double distance, const Outlook& outlook) {
     for (int i = 0; i < GetNb(); ++i)
       for (int side = 0; side < 3; ++side)
         if (const Bar& bar = _bars[GetKey(_triangles[i].corners, side)]; !bar.isOnSolid)
@@ -114,7 +162,7 @@ class SheetBars {
         const Bar& bar = _bars[GetKey(triangle.corners, side)];
         const QORMathPoint &start = triangle.points[side], &end = triangle.points[(side + 1) % 3];
         piece.hangsOnSolid |= bar.isOnSolid;
-        if (bar.isOnLid && bar.count == 1) piece.lidBorder += start.DistanceTo(end);
+        piece.meetsLid |= bar.isOnLid && bar.count == 1;
         if (bar.isOnSolid || bar.count == 1) piece.border += start.DistanceTo(end);
         if (bar.isOnSolid || bar.count != 1) continue;
         border.Add(start, end);
@@ -144,17 +192,13 @@ class SheetBars {
       if (piece.area == 0) continue;
       const QORMathVector normal = piece.largest->GetAreaVector().Normalized();
       piece.projection += std::abs(_triangles[i].GetAreaVector() * normal);
-      // A lid from one side of a crack to the other is hardly wider than that.
-      if (piece.lidBorder > 2 * distance && !piece.standsOverLid)
-        piece.standsOverLid = !liesOnSolid(_triangles[i]);
-      if (piece.hangsOnSolid && isCutOff(_triangles[i], std::sqrt(piece.area)))
-        piece.areaCutOff += _triangles[i].area;
+      if (piece.meetsLid && !piece.standsOverLid)
+        piece.standsOverLid = !outlook.LiesOnSolid(_triangles[i], distance);
     }
+    double area = 0;
     for (const Piece& piece : pieces)
-      if (!piece.IsFin(distance))
-        found.withoutFins += piece.area - piece.areaOfLids;
-      else if (piece.areaCutOff > piece.area / 2)
-        found.cutOff += piece.area;
+      if (!piece.IsFin(distance)) area += piece.area - piece.areaOfLids;
+    return area;
   }
 
  private:
@@ -205,62 +249,6 @@ bool IsOnlyLid(QORPolyOverlayFace* face, int triangle, std::span<const unsigned>
   });
 }
 
-/// Finds what lies near the surface of the solids. It collects that when it is first asked.
-class SolidSearch {
- public:
-  SolidSearch(const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids)
-      : _overlay(overlay), _lids(lids) {}
-
-  /// Returns true if the corners and the center of the triangle are so near the surface of a solid.
-  bool IsNear(const SheetTriangle& triangle, double distance) {
-    if (!_surface) _surface.emplace(_overlay, Collect(/*lidsOnly=*/false), distance);
-    const auto& [a, b, c] = triangle.points;
-    return std::ranges::all_of(std::array{a, b, c, triangle.GetCenter()}, [&](const QORMathPoint& point) {
-      const auto closest = _surface->ClosestPoint(point);
-      return closest && closest->DistanceTo(point) <= distance;
-    });
-  }
-
-  /// Returns true if a lid within the height cuts off what the triangle would have enclosed: the nearest one
-  /// lies over or under it, and slants against it. A parallel one has just taken its place.
-  bool IsCutOff(const SheetTriangle& triangle, double height) {
-    // The lid over two sides that meet at an edge slants against both.
-    constexpr double LeastCosine = 0.5, CosineOfParallels = 0.999;
-    if (_lids.empty()) return false;
-    if (!_surfaceOfLids) {
-      const Region region = Collect(/*lidsOnly=*/true);
-      for (const PolyOverlay::Triangle& lid : region)
-        _normalsOfLids.push_back(
-            SheetTriangle(_overlay.GetFace(lid.cellId), lid.triangle).GetAreaVector().Normalized());
-      _surfaceOfLids.emplace(_overlay, region, 0);
-    }
-    const QORMathPoint center = triangle.GetCenter();
-    int lid = 0;
-    const auto closest = _surfaceOfLids->ClosestPoint(center, &lid);
-    if (!closest || closest->DistanceTo(center) > height) return false;
-    const QORMathVector normal = triangle.GetAreaVector().Normalized(), way = *closest - center;
-    const double cosine = std::abs(_normalsOfLids[lid - 1] * normal);
-    return std::abs(way * normal) >= LeastCosine * way.Norm() && cosine >= LeastCosine &&
-           cosine < CosineOfParallels;
-  }
-
- private:
-  Region Collect(bool lidsOnly) const {
-    Region region;
-    ForEachTriangle(_overlay, [&](QORPolyOverlayFace* face, int number, unsigned back, unsigned front) {
-      if (back != front && (back == OuterVolume || front == OuterVolume) && !IsTriangleKept(face, number) &&
-          (!lidsOnly || IsOnlyLid(face, number, _lids)))
-        region.emplace(face, number);
-    });
-    return region;
-  }
-
-  const QORPolyBodyOverlay& _overlay;
-  const std::span<const unsigned> _lids;
-  std::optional<MeshDistanceQuery> _surface, _surfaceOfLids;
-  std::vector<QORMathVector> _normalsOfLids;
-};
-
 }  // namespace
 
 LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids,
@@ -271,23 +259,29 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
     if (!IsLooseSheet(face, triangle, back, front)) return;
     SheetTriangle& sheet = sheets.emplace_back(face, triangle);
     sheet.isLid = IsOnlyLid(face, triangle, lids);
+    sheet.isLoose = true;
     if (!sheet.isLid) found.all += sheet.area;
   });
-  if (sheets.empty()) return found;
+  if (sheets.empty() && lids.empty()) return found;
 
   SheetBars bars(sheets);
-  SolidSearch solids(overlay, lids);
+  std::vector<SheetTriangle> outside = sheets;
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
     if (back == front || IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle)) return;
-    Tip corners[3];
-    GetTrianglePermanentRefKeys(face, triangle, corners);
+    SheetTriangle side(face, triangle);
     const bool isOutside = back == OuterVolume || front == OuterVolume;
-    bars.AddSolid(corners, isOutside && IsOnlyLid(face, triangle, lids));
-    if (isOutside) found.ofSolids += GetTriangleArea(face, triangle);
+    side.isLid = isOutside && IsOnlyLid(face, triangle, lids);
+    bars.AddSolid(side);
+    if (!isOutside) return;
+    const double share = GetTriangleVolumeContribution(overlay, PolyOverlay::Triangle(face, triangle));
+    found.surface += side.area;
+    found.volume += back == OuterVolume ? share : -share;
+    if (front == OuterVolume) std::swap(side.points[1], side.points[2]);
+    outside.push_back(side);
   });
-  bars.MeasurePieces(
-      distance, [&](const SheetTriangle& triangle) { return solids.IsNear(triangle, distance); },
-      [&](const SheetTriangle& triangle, double height) { return solids.IsCutOff(triangle, height); }, found);
+  const Outlook outlook(std::move(outside));
+  outlook.MeasureLids(distance, found);
+  found.withoutFins = bars.MeasureWithoutFins(distance, outlook);
   return found;
 }
 
