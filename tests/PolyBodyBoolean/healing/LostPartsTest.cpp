@@ -131,17 +131,25 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
 }
 
 /// Where plates lie on each other or overlap in the same planes, their triangles must not cancel each other
-/// if one plate is inside out, also if it lacks a triangle.
+/// if one plate is inside out, also if it lacks a triangle. A cavity of one is filled where it lies in the
+/// other, but not by faces that are there once more.
 TEST(LostParts, PlatesInTheSamePlanesAllCount) {
   const Soup plate = Box({0, 0, 0}, {10, 10, 1}), overlapping = Reversed(Box({5, 2, 0}, {15, 8, 1}));
   Soup open = overlapping;
   open.triangles.pop_back();
+  const Soup hollow = Together({plate, Reversed(Box({6, 3, 0.25}, {9, 7, 0.75}))}),
+             top{{{0, 0, 1}, {10, 0, 1}, {10, 10, 1}, {0, 10, 1}, {5, 5, 1}},
+                 {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
+  Soup bottom = Reversed(top);
+  for (QORMathPoint& point : bottom.points) point.z = 0;
   const struct {
     std::vector<Soup> plates;
     double volume;
   } cases[] = {
       {{plate, overlapping}, 130},
       {{plate, open}, 130},
+      {{hollow, Box({5, 0, 0}, {15, 10, 1})}, 150},
+      {{hollow, top, bottom}, 94},
       {{plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})}, 300},
   };
   for (const auto& [plates, volume] : cases) {

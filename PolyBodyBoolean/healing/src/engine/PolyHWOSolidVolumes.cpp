@@ -73,7 +73,7 @@ class SolidVolumes::Walls {
       } else {
         wall.given += area;
         wall.isDeclared |= IsDeclared(face, triangle);
-        wall.rising += area * GetTurn(face, triangle) * (back < front ? 1 : -1);
+        wall.turns[GetTurn(face, triangle) * (back < front ? 1 : -1)] += area;
         if (const Origin* const origin = FindOrigin(face, triangle); origin && _turns[origin->sheet] == 0)
           wall.undecided += area;
         if (MayBeTurnedWrongly(face, triangle)) wall.turned += area;
@@ -82,8 +82,10 @@ class SolidVolumes::Walls {
     });
     for (auto& [sides, wall] : _walls)
       if (IsRounding(wall.given, wall.lids) ||
-          (sides.first == OuterVolume && IsSheetWithLid(wall, _spaces[sides.second].size)))
-        wall.given = wall.rising = 0;
+          (sides.first == OuterVolume && IsSheetWithLid(wall, _spaces[sides.second].size))) {
+        wall.given = 0;
+        wall.turns.clear();
+      }
     ComputeNumbers();
     SettleFilms();
   }
@@ -121,15 +123,13 @@ class SolidVolumes::Walls {
  private:
   /// What parts two volumes, in areas.
   struct Wall {
-    double given = 0;  ///< of what came in
-    /// Of that, what has the solid on the side of the volume with the higher index, less what has it on the
-    /// other.
-    double rising = 0;
-    double cancelled = 0;     ///< of what came in, where sheets cancel each other
-    double turned = 0;        ///< of what came in turned otherwise than most of its sheet
-    double undecided = 0;     ///< of what came in, where its sheet turns both ways
-    double lids = 0;          ///< of the rest
-    bool isDeclared = false;  ///< some of it bounds a declared volume
+    double given = 0;             ///< of what came in
+    std::map<int, double> turns;  ///< of that, by how much more often what came in encloses the higher volume
+    double cancelled = 0;         ///< of what came in, where sheets cancel each other
+    double turned = 0;            ///< of what came in turned otherwise than most of its sheet
+    double undecided = 0;         ///< of what came in, where its sheet turns both ways
+    double lids = 0;              ///< of the rest
+    bool isDeclared = false;      ///< some of it bounds a declared volume
   };
 
   struct Space {
@@ -180,6 +180,26 @@ class SolidVolumes::Walls {
   bool MayBeTurnedWrongly(const QORPolyOverlayFace* face, int triangle) const {
     const Origin* const origin = FindOrigin(face, triangle);
     return origin && origin->wasTurned && !origin->isInClosed;
+  }
+
+  /// By how much the number rises towards the volume with the higher index. Each closed surface covers the
+  /// whole wall, so a face that is there once more does not count.
+  static int GetRise(const Wall& wall) {
+    constexpr double Whole = 0.9;  // Slivers may be missing.
+    const auto getArea = [&wall](int sign, int least) {
+      double area = 0;
+      for (const auto& [turn, own] : wall.turns)
+        if (sign * turn >= least) area += own;
+      return area;
+    };
+    for (const int sign : {1, -1}) {
+      // Where half of a wall contradicts the other half, it parts nothing.
+      if (getArea(sign, 1) - getArea(-sign, 1) <= wall.given / 2) continue;
+      int rise = 1;
+      while (getArea(sign, rise + 1) >= Whole * wall.given) ++rise;
+      return sign * rise;
+    }
+    return 0;
   }
 
   /// How many triangles came in here, less those that turned the other way. Those of faces that were inside
@@ -268,13 +288,17 @@ class SolidVolumes::Walls {
   }
 
   /// By how much the number rises from the back of the triangle to its front: 0 for a wall between declared
-  /// volumes, and for a sheet that is folded onto itself.
+  /// volumes, and for a sheet that is folded onto itself. A lid beside a sheet stands for a missing triangle
+  /// of another one that turns the same way.
   int GetTurn(QORPolyOverlayFace* face, int triangle) const {
     if (HasVolumeInFiliation(face, triangle)) {
       const int jump = GetTriangleFirstWN(face, triangle, 0);
       return (jump > 0) - (jump < 0);
     }
-    const int copies = CountTurns(face, triangle), turn = copies < 0 ? -1 : copies > 0;
+    const int copies = CountTurns(face, triangle), sign = copies < 0 ? -1 : copies > 0;
+    int turn = copies;
+    for (const FiliationEntry& sheet : GetSheetsAt(face, triangle))
+      if (!sheet.face->origin) turn += sign * std::abs(sheet.second);
     const Origin* const origin = FindOrigin(face, triangle);
     return origin && !_insideOut.contains(face->id) ? turn * _turns[origin->sheet] : turn;
   }
@@ -296,8 +320,7 @@ class SolidVolumes::Walls {
     for (const auto& [sides, wall] : _walls) {
       const auto& [low, high] = sides;
       if (high >= ways.size()) ways.resize(high + 1);
-      // Where half of a wall contradicts the other half, it parts nothing.
-      const int rise = 2 * std::abs(wall.rising) <= wall.given ? 0 : wall.rising > 0 ? 1 : -1;
+      const int rise = GetRise(wall);
       const bool isSkin = 2 * wall.cancelled < wall.given;
       const bool isUndecided = 2 * wall.undecided > wall.given;
       ways[low].push_back({wall.given, wall.lids, low, high, rise, isSkin, isUndecided});
@@ -312,10 +335,9 @@ class SolidVolumes::Walls {
       open.pop();
       if (isKnown[way.to]) continue;
       isKnown[way.to] = true;
-      const bool isBehindSkin = way.from == OuterVolume && way.isSkin;
-      _numbers[way.to] = isBehindSkin      ? 1
-                         : way.isUndecided ? !IsSolid(way.from)
-                                           : _numbers[way.from] + way.rise;
+      _numbers[way.to] = way.from == OuterVolume && way.isSkin ? std::max(1, way.rise)
+                         : way.isUndecided                     ? !IsSolid(way.from)
+                                                               : _numbers[way.from] + way.rise;
       for (const Way& next : ways[way.to]) open.push(next);
     }
     // Whatever the other walls say, a declared volume lies behind its faces.
