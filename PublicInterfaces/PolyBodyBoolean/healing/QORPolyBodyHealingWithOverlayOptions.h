@@ -15,9 +15,9 @@ class IPatchInfo;
 /// The options of `QORPolyBodyHealingWithOverlay`. Of the keep switches of the base class, those for faces
 /// (dimension 2) say which walls inside the solid and which sheets outside it go into the result.
 ///
-/// A run is in *open mode* when `DoAllowOpenExternalHull` answers true; with `DoBuildExternalHullVolumes` only
-/// once no closed solid was found. Space is then not divided into volumes: the result is the outer skin of
-/// each connected piece, whether or not it is closed.
+/// A run is in *open mode* when `DoAllowOpenExternalHull` answers true; with `DoBuildExternalHullVolumes`
+/// only once no closed solid was found. Space is then not divided into volumes: the result is the outer skin
+/// of each connected piece, whether or not it is closed.
 class QOR_EXPORT QORPolyBodyHealingWithOverlayOptions : public QORPolyBodyOverlayOptions {
  public:
   enum ContactMode : int {
@@ -97,7 +97,7 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlayOptions : public QORPolyBodyOverla
   bool DoAllowOpenExternalHull() const { return _allowOpenExternalHull || _inflateRemainingNMBars; }
   void SetAllowOpenExternalHull(bool on) { _allowOpenExternalHull = on; }
   /// Sheets that still meet along a bar at the end are joined there by a little material, about as thick as
-  /// the overlaying tolerance.
+  /// the overlaying tolerance. `Run` answers S_FALSE if a solid that still touches a larger one was left out.
   bool HasInflateRemainingNMBars() const { return _inflateRemainingNMBars; }
   void SetInflateRemainingNMBars(bool on) { _inflateRemainingNMBars = on; }
 

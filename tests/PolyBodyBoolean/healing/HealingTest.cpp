@@ -759,6 +759,17 @@ TEST_P(Healing, InflationJoinsSolidsThatShareABar) {
   EXPECT_EQ(NbShells(SoupOf(result)), 1);
 }
 
+/// Each two of the cubes share a bar. The preset keeps only the largest of solids that still touch.
+TEST_P(Healing, InflationLosesNoCubeInSilence) {
+  Options options = Make<QORPolyBodyHealingWithOverlayVolumicOptions>(Options::ContactBasic, 0.01);
+  options.SetInflateRemainingNMBars(true);
+  QORPolyBodyHealingWithOverlay healing(&options);
+  const HRESULT code =
+      healing.Run(*MakeBody(Together({Cube(0, 0, 0, 1), Cube(1, 1, 0, 1), Cube(0, 1, 1, 1)})), nullptr, 0);
+  const double volume = Volume(SoupOf(healing.GetResult(nullptr)));
+  EXPECT_EQ(code, std::abs(volume - 3) < 0.1 ? S_OK : S_FALSE) << volume;
+}
+
 /// Where several lines of contact meet, the wedges that are inflated along them cross.
 TEST_P(Healing, InflationLeavesNoForkInAnySolidOfEightCubes) {
   constexpr double Tolerance = 0.01;

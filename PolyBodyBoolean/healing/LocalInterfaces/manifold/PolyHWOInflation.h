@@ -20,7 +20,8 @@ namespace Poly::HWO {
 
 struct HullOptions;
 
-/// Inflates in passes until no such bar is left. E_FAIL when a pass gets nowhere, or after too many.
+/// Inflates in passes until no such bar is left. E_FAIL when a pass gets nowhere, or after too many. S_FALSE
+/// if a solid went because it still touches a larger one.
 HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const HullOptions& options,
                                              double distance, QORProgressCallback* progress);
 

@@ -132,6 +132,7 @@ HRESULT HealingRun::NonManifoldRepairs(QORProgressCallback* progress) {
   const HRESULT code = HealValidNonManifoldBarWithInflation(
       *_overlay, {_options->GetVolumesRatio(), IsBasic(), GetLeastDetail(*_overlay)},
       _options->GetOverlayingTolerance(), progress);
+  _hasLostSolid |= code == S_FALSE;
   return FAILED(code) ? code : ReconcileKeptOrientation();
 }
 

@@ -8,6 +8,7 @@
 
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
+#include "PolyHWOEngineOptions.h"
 #include "PolyHWOExternalHulls.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWOSpacePartition.h"
@@ -19,8 +20,10 @@
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayRecords.h"
+#include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTrianglePairOperators.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleVoxelGrid.h"
@@ -168,6 +171,16 @@ class PairCollector final : public TrianglePairOperator {
   std::vector<std::pair<Triangle, Triangle>> pairs;
 };
 
+/// Cuts the new triangles and what they cross along each other.
+HRESULT CutCrossings(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements) {
+  if (IsHealingChangeActive(overlay, HWOLevel::NMInflateImplicit))
+    return MakeBasicConformal(overlay, elements, nullptr, nullptr);
+  HRESULT code = MakeHWOOverlayConformal(overlay, /*completeFromBars=*/true, nullptr, nullptr);
+  if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
+  if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
+  return FAILED(code) ? code : CompleteImplicitElementsDefault(overlay);
+}
+
 /// Keeps the triangles of an overlay in a grid of voxels, which follows the edits.
 class FollowingGrid {
  public:
@@ -228,6 +241,7 @@ HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const 
                                              double distance, QORProgressCallback* progress) {
   if (!(distance > 0)) distance = GetBoxScale(overlay);
   std::optional<FollowingGrid> grid;
+  bool hasLostSolid = false;
   for (int pass = 0; pass < MostPasses; ++pass) {
     BarGraph graph = FindValidNonManifoldBars(overlay);
     if (graph.empty() && grid) {
@@ -235,7 +249,7 @@ HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const 
       if (FAILED(code)) return code;
       if (code == S_OK) graph = FindValidNonManifoldBars(overlay);
     }
-    if (graph.empty()) return ReportDone(progress);
+    if (graph.empty()) return ReportDone(progress, hasLostSolid ? S_FALSE : S_OK);
     if (overlay.IsExactArithmetic()) return E_NOTIMPL;  // Such an overlay cannot be cut again.
     if (progress && !progress->SetProgress(pass, MostPasses)) return E_ABORT;
     if (!grid) grid.emplace(overlay);
@@ -245,9 +259,10 @@ HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const 
     KeySet<Triangle> added;
     HRESULT code = InflateCurves(overlay, graph, distance, added);
     if (SUCCEEDED(code)) code = added.IsEmpty() ? E_FAIL : grid->AddContacts(added);
-    if (SUCCEEDED(code)) code = MakeBasicConformal(overlay, elements, nullptr, nullptr);
+    if (SUCCEEDED(code)) code = CutCrossings(overlay, elements);
     if (SUCCEEDED(code)) code = FilterInvalidMultiplicity(overlay, options, nullptr, nullptr, nullptr);
     if (FAILED(code)) return code;
+    hasLostSolid |= code == S_FALSE;
   }
   return E_FAIL;
 }
