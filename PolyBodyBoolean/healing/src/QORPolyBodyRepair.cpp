@@ -2,20 +2,27 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <limits>
 #include <optional>
 #include <vector>
 
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
 #include "PolyMeshShells.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayVolumeFiliation.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToQORBodyChecker.h"
+#include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
 
 using HealingOptions = QORPolyBodyHealingWithOverlayOptions;
@@ -47,6 +54,23 @@ HealingOptions GetCommonOptions(const QORPolyBodyOverlayOptions& given, double s
 
 bool Declares(const QORPolyBody& body, int dimension) {
   return body.GetAttributes() && body.GetAttributes()->dimensions[dimension].value_or(false);
+}
+
+/// Returns true if healing has dropped a sheet with triangles that are wider than this.
+bool LacksSheet(const QORPolyBodyOverlay& overlay, double width) {
+  for (QORPolyOverlayFace* face : PolyOverlay::CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      unsigned back = 0, front = 0;
+      PolyOverlay::GetTriangleSideVolumes(face, triangle, back, front);
+      if (PolyOverlay::IsTriangleEnabled(face, triangle) || PolyOverlay::IsTriangleKept(face, triangle) ||
+          back != PolyOverlay::OuterVolume || front != PolyOverlay::OuterVolume)
+        continue;
+      QORMathPoint a, b, c;
+      face->mesh->GetTrianglePoints(triangle, a, b, c);
+      const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
+      if (((b - a) ^ (c - a)).Norm() > width * longest) return true;
+    }
+  return false;
 }
 
 /// Turns the closed shells that look inwards, each with all that lies in it. Where the body has volumes,
@@ -153,19 +177,23 @@ class QORPolyBodyRepair::Impl {
     options.SetOverlayingTolerance(tolerance);
     // A gap that closes may leave fins, with which the body is not ready. They are about as wide as it was,
     // and no longer than the body.
+    constexpr double WidthOfFins = 2;  // The points on both sides of a gap may move.
+    const double widestFin = std::max(WidthOfFins * tolerance, std::sqrt(options.GetMinScalesArea()));
     QORMathBox box;
     if (_checksResults && SUCCEEDED(QORPolyGetBoundingBox(*operand.body, nullptr, box)))
       options.SetMinScalesArea(std::max(options.GetMinScalesArea(), tolerance * box.GetDiagonal().Norm()));
     return Attempt(options, operand, origins, _checksResults,
-                   zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get());
+                   zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get(), widestFin);
   }
 
+  /// S_FALSE also if a sheet is dropped that is wider than a fin.
   HRESULT Attempt(const HealingOptions& options, const QORPolyBodyOperandInfo& operand,
-                  QORPolyBodyNaryObserverConcatenator* origins, bool mustBeReady,
-                  QORProgressCallback* share) {
+                  QORPolyBodyNaryObserverConcatenator* origins, bool mustBeReady, QORProgressCallback* share,
+                  double widestFin = std::numeric_limits<double>::infinity()) {
     QORPolyBodyHealingWithOverlay healing(&options);
     healing.SetProgressCallback(share);
-    const HRESULT healed = healing.Run({&operand, 1});
+    HRESULT healed = healing.Run({&operand, 1});
+    if (healed == S_OK && LacksSheet(*healing.GetOverlay(), widestFin)) healed = S_FALSE;
     HRESULT code = healed;
     QORPolyBody* made = nullptr;
     if (SUCCEEDED(code)) code = healing.GetResult(made, origins ? origins->LocalObserver() : nullptr);

@@ -74,8 +74,8 @@ class QOR_EXPORT QORPolyBodyRepair::Options<0> : public QORPolyBodyOverlayOption
   bool IsItWithPartitionning() const { return _withPartitionning; }
   void SetWithPartitionning(bool on) { _withPartitionning = on; }
   /// Gaps up to this width are closed, and no attempt is made without tolerance. Open sheets go if their area
-  /// is smaller than the tolerance times the size of the body. Any value but 0, the default, is raised to the
-  /// resolution.
+  /// is smaller than the tolerance times the size of the body; `Run` answers S_FALSE if one of them was wider
+  /// than twice the tolerance. Any value but 0, the default, is raised to the resolution.
   double GetContactTolerance() const { return _contactTolerance; }
   void SetContactTolerance(double tolerance);
   /// The size below which volumes and sheets are dropped; by default the resolution.

@@ -1072,4 +1072,13 @@ TEST(Repair, ClosesGapsWithinTheContactTolerance) {
   ExpectSolid(Repair(*MakeBody(Welded(Together({Cube(0, 0, 0, 1), fin}))), withFins), 1, 2 * Tolerance);
 }
 
+/// The sheet has less area than the fin of a long gap.
+TEST(Repair, TellsOfASmallSheetThatIsNoFin) {
+  const Soup sheet{{{2, 0, 0}, {2.1, 0, 0}, {2.1, 0.1, 0}, {2, 0.1, 0}}, {{0, 1, 2}, {0, 2, 3}}};
+  QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
+  options.SetContactTolerance(0.01);
+  QORPolyBodyRepair repair(options);
+  EXPECT_EQ(repair.Run(*MakeBody(Together({Cube(0, 0, 0, 1), sheet})), nullptr, nullptr), S_FALSE);
+}
+
 }  // namespace
