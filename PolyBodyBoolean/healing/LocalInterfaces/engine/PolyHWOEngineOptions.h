@@ -32,6 +32,9 @@ QORPolyBodyHealingWithOverlayOptions* GetHealingOptions(const QORPolyBodyOverlay
 /// False for such an overlay.
 bool IsHealingChangeActive(const QORPolyBodyOverlay& overlay, PolyOverlay::HWOLevel change);
 
+/// How far the points of a body may be off, as a share of its size: many files give six digits.
+inline constexpr double RoundingOfFiles = 1e-5;
+
 /// The distance within which the basic contact mode takes two points for one.
 double GetLengthTolerance(const QORPolyBodyOverlayOptions& options);
 /// That of the tolerance object, or of the default one.

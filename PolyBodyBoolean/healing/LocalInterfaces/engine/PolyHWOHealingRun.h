@@ -33,12 +33,12 @@ struct HealingAttempt {
 /// What later attempts depend on.
 struct HealingFindings {
   bool wasClosed = false;  ///< the surface was closed before the contacts, in a mode that must not tear it
-  bool isSound = false;    ///< the surface is closed, and only rounding makes it cross itself
-  bool hasGaps = true;     ///< the search for gaps to bridge has found some, or there was none
-  bool hasCracks = false;  ///< before that search, some borders ran along each other
-  bool isTangled = false;  ///< already the first cut was given up, since so much crosses
-  double looseArea = 0;    ///< of the sheets that are missing in the result, without fins
-  unsigned error = 0;      ///< what a QORPolyBodyOverlayDiagnosis is told after a failure
+  bool crossesByRounding = false;  ///< the surface is closed, and it crosses itself only by rounding
+  bool mayHaveGaps = true;         ///< the search for gaps to bridge has found some, or there was none
+  bool hasCracks = false;          ///< before that search, some borders ran along each other
+  bool isTangled = false;          ///< already the first cut was given up, since so much crosses
+  double looseArea = 0;            ///< of the sheets that are missing in the result, without fins
+  unsigned error = 0;              ///< what a QORPolyBodyOverlayDiagnosis is told after a failure
 };
 
 /// Calls the stages of healing in their order, on an overlay of its own; the first failure ends the run. All

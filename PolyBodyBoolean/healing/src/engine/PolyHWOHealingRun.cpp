@@ -179,10 +179,10 @@ HRESULT HealingRun::PrepareOperands(int stage) {
     code = remover.Run();
   }
   if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);
-  _findings.isSound = SUCCEEDED(code) && _options->GetContactMode() == Options::ContactExactConformity &&
-                      !IsOpenMode() &&
-                      (_soundSurface == SoundSurface::Stays || HasOnlyRoundingErrors(overlay));
-  if (_findings.isSound && _soundSurface == SoundSurface::Stays) return S_OK;
+  _findings.crossesByRounding =
+      SUCCEEDED(code) && _options->GetContactMode() == Options::ContactExactConformity && !IsOpenMode() &&
+      (_soundSurface == SoundSurface::Stays || HasOnlyRoundingErrors(overlay));
+  if (_findings.crossesByRounding && _soundSurface == SoundSurface::Stays) return S_OK;
 
   // Exact conformity needs no stitching, but the holes are looked for before it.
   const bool stitches =

@@ -223,16 +223,16 @@ HRESULT HealingRun::BridgeGaps(QORProgressCallback* progress) {
   if (SUCCEEDED(code))
     code = bridges.Run(curves, *_overlay, GetLengthTolerance(*_options), tolerance, GetResolution(*_options),
                        &observer, progress);
-  _findings.hasGaps = code != S_FALSE;
+  _findings.mayHaveGaps = code != S_FALSE;
   _leavesGap = bridges.leavesGap;
   return code;
 }
 
 /// An overlay can be cut on exact points only once, so here the holes are filled first.
 HRESULT HealingRun::ExactContacts(QORProgressCallback* progress) {
-  if (_findings.isSound && _soundSurface == SoundSurface::Stays)
+  if (_findings.crossesByRounding && _soundSurface == SoundSurface::Stays)
     return ReportDone(progress, AddNonManifoldElements(*_overlay));
-  const auto cut = _findings.isSound ? std::make_unique<ElementsList>(*_overlay) : nullptr;
+  const auto cut = _findings.crossesByRounding ? std::make_unique<ElementsList>(*_overlay) : nullptr;
   HRESULT code = _closesCracks ? CloseCracks(*_overlay, _options->GetOverlayingTolerance()) : S_OK;
   if (SUCCEEDED(code)) code = FixDegeneratedTriangles(*_overlay);
   // Faces may have bars in common without an edge there, which are found from the tips at their ends.

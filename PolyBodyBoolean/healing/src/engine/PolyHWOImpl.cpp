@@ -124,7 +124,8 @@ Impl::RunPtr Impl::End(RunPtr run, HealingAttempt attempt, int stage) {
                            '.');
   if (FAILED(run->GetCode()) && run->GetCode() != E_ABORT && _options.GetDiagnosis())
     _options.GetDiagnosis()->ReportError(run->GetFindings().error);
-  if (run->GetCode() != E_FAIL || !run->GetFindings().isSound || attempt.soundSurface == SoundSurface::Stays)
+  if (run->GetCode() != E_FAIL || !run->GetFindings().crossesByRounding ||
+      attempt.soundSurface == SoundSurface::Stays)
     return run;
   run.reset();
   attempt.soundSurface = SoundSurface::Stays;
@@ -138,11 +139,11 @@ Impl::RunPtr Impl::HealWithoutBridges(RunPtr bridged) {
   constexpr double Rounding = 1e-7;  // as a share of the size
   const double tolerance = _options.GetOverlayingTolerance(),
                rounding = Rounding * bridged->GetOverlay()->GetBox().GetDiagonal().Norm();
-  const bool hasGaps = bridged->GetFindings().hasGaps;
+  const bool mayHaveGaps = bridged->GetFindings().mayHaveGaps;
   bridged.reset();
   RunPtr run = Attempt(
       MakeAttempt(InMode(_options, Options::ContactIterativeConvergence, std::min(tolerance, rounding))));
-  if (run->GetCode() == S_OK && hasGaps) run->SetCode(S_FALSE);
+  if (run->GetCode() == S_OK && mayHaveGaps) run->SetCode(S_FALSE);
   return run;
 }
 

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyHWOEngineOptions.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -357,8 +358,7 @@ class SolidVolumes::Walls {
       if (IsFilm(i) && besides[i][0] != besides[i][1]) _numbers[i] = besides[i][1];
   }
 
-  /// As shares of the size. Many files give six digits; others hold floats.
-  static constexpr double RoundingOfFiles = 1e-5, RoundingOfFloats = 1e-7;
+  static constexpr double RoundingOfFloats = 1e-7;  ///< as a share of the size
 
   const SolidVolumes& _owner;
   std::span<const unsigned> _lids;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyHWOEngineOptions.h"
 #include "PolyOverlayCurrentFill.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayFillOneHole.h"
@@ -21,10 +22,6 @@ namespace {
 
 /// A fill is compared with the sheet that has its border only if their areas differ by less than this factor.
 constexpr double SimilarAreas = 1.1;
-
-/// As a share of the size. Many files give seven digits, so that four corners of a flat sheet are hardly ever
-/// in one plane.
-constexpr double RoundingOfFiles = 1e-6;
 
 double GetArea(const QORPolyMeshImpl& mesh) {
   double area = 0;
@@ -73,7 +70,7 @@ HRESULT HoleFiller::FillCycles(const std::vector<HoleCycle>& cycles, Mesh& outpu
 HRESULT HoleFiller::FillFlatFaces(const std::vector<HoleCycle>& cycles, std::vector<bool>& areFilled,
                                   Mesh& output) {
   if (_options.GetMaxArea() >= 0 || _options.GetMaxLength() >= 0) return S_FALSE;
-  const double rounding = RoundingOfFiles * _overlay.GetBox().GetDiagonal().Norm();
+  const double rounding = Poly::HWO::RoundingOfFiles * _overlay.GetBox().GetDiagonal().Norm();
   for (const std::vector<int>& group : FindCyclesInOnePlane(_overlay, cycles, rounding)) {
     std::vector<HoleCycle> outlines;
     HoleCycle all;
@@ -113,7 +110,7 @@ bool HoleFiller::IsWanted(const HoleCycle& cycle, const QORPolyMeshImpl& fill) c
   // Without a tolerance, rounding alone would part a fill from the sheet in which it lies.
   MeshPatchOverlapQuery query(_overlay, fill, sheet);
   query.distance = 2 * std::max(_overlay.GetOptions().GetOverlayingTolerance(),
-                                RoundingOfFiles * _overlay.GetBox().GetDiagonal().Norm());
+                                Poly::HWO::RoundingOfFiles * _overlay.GetBox().GetDiagonal().Norm());
   HRESULT status = S_OK;
   return FindUncoveredTriangle(query, _overlay, &status) || FAILED(status);
 }

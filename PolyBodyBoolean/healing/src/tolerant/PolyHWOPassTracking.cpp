@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "PolyHWOEngineOptions.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipTriangleIterator.h"
@@ -18,8 +19,11 @@ using PolyOverlay::Triangle;  // Poly has one, too
 
 namespace {
 
-/// The square of the distance by which a vertex may move without disturbing its triangles.
-constexpr double SquareHarmlessMove = 1e-6;
+/// Returns true if a vertex moves so far that its triangles are no longer the same.
+bool IsDisturbing(const QORPolyBodyOverlay& overlay, double squareDistance) {
+  const double resolution = GetResolution(overlay.GetOptions());
+  return squareDistance > resolution * resolution;
+}
 
 /// It is zero for a triangle without area.
 QORMathVector GetUnitNormal(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
@@ -101,7 +105,7 @@ void PassTracker::AddPoint(QORPolyOverlayPoint* point) {
 }
 
 void PassTracker::RemovePoint(QORPolyOverlayPoint* point) {
-  if (!watchesRemovedPoints || point->GetCopointSquareDistance() <= SquareHarmlessMove) return;
+  if (!watchesRemovedPoints || !IsDisturbing(_overlay, point->GetCopointSquareDistance())) return;
   for (const QORPolyCopoint& side : point->side)
     if (const QORPolyOverlayTip* tip = side.support->AsTip(); tip && !tip->IsImplicit())
       DisturbAround(tip->cell, tip->index);
@@ -176,7 +180,7 @@ void NormalTurnWatch::PrepareToSetVertexPosition(QORPolyOverlayCell* cell, int v
 }
 
 void NormalTurnWatch::ReactToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) {
-  if (GetCellVertexPosition(cell, vertex).SquareDistanceTo(_formerPosition) > SquareHarmlessMove)
+  if (IsDisturbing(_overlay, GetCellVertexPosition(cell, vertex).SquareDistanceTo(_formerPosition)))
     _tracker.DisturbAround(cell, vertex);
 }
 
