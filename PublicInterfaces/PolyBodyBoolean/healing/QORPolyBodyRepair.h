@@ -18,7 +18,8 @@ class QORProgressCallback;
 /// 2. every enclosed piece of space as a volume, with all walls, and holes filled on request.
 ///
 /// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts, so they refuse one with holes
-/// that are not filled. Solids that have come inside out are turned, each with its cavities.
+/// that are not filled. `Run` answers S_FALSE if the result lacks something: the external hull leaves out an
+/// open solid beside closed ones. Solids that have come inside out are turned, each with its cavities.
 class QOR_EXPORT QORPolyBodyRepair {
  public:
   template <int Kind>
