@@ -30,8 +30,8 @@ struct CollapseInput<1> {
 };
 
 /// Bars whose collapse changes the shape least, by the quadric error of Garland and Heckbert: the sum of the
-/// squared distances to the planes of all triangles that the survivor stands for. The survivor goes where
-/// that is least.
+/// squared distances to the planes of all triangles that the survivor stands for, and to upright planes along
+/// the borders of faces. The survivor goes where that is least.
 template <>
 struct CollapseInput<2> {
   double tolerance = 0;         ///< the error may reach its square

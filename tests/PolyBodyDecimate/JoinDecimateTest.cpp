@@ -127,6 +127,22 @@ TEST(JoinDecimate, ATargetTakesFlatTrianglesBeforeItCutsCorners) {
   EXPECT_NEAR(test::Volume(test::ToSoup(*result)), 1, 1e-6);
 }
 
+TEST(JoinDecimate, ATargetTakesFlatTrianglesBeforeItCutsAnOpenOutline) {
+  test::Random random(0);
+  test::Soup disc = test::Sheet(2, 2, 20, 20, 0, random);
+  for (QORMathPoint& p : disc.points) {
+    const double x = p.x - 1, y = p.y - 1;
+    p = {x * std::sqrt(1 - y * y / 2), y * std::sqrt(1 - x * x / 2), 0};
+  }
+  Builder builder;
+  builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+  builder.DoDecimateTargetPercentage(true, 0.2);
+  builder.AddPolyBody(*test::MakeBody(disc));
+  const Body result = builder.Run();
+  EXPECT_EQ(Poly::GetNbFacets(*result), 160);
+  EXPECT_NEAR(test::Area(test::ToSoup(*result)), test::Area(disc), 1e-9);
+}
+
 TEST(JoinDecimate, ASmallDeviationHoldsOnFinelyMeshedCurves) {
   // A shallow bowl of radius 1000 in steps of 1: without one of its points it would be off by 1/8000.
   test::Random random(0);

@@ -88,6 +88,24 @@ TEST(BarCollapse, ASheetWithoutEdgesKeepsItsHoles) {
   }
 }
 
+TEST(BarCollapse, AFlatSheetKeepsItsOutline) {
+  test::Random random(4);
+  const test::Soup sheet = test::Sheet(10, 10, 10, 10, 0, random);
+  for (const bool hasEdges : {false, true})
+    for (const QORMathTransformation& motion : {QORMathTransformation(), test::RandomMotion(random)}) {
+      const auto body =
+          QORPolyBodyCopier(QORPolyBodyCopier::Editable)
+              .DoCopy(*(hasEdges ? test::MakeBody(sheet, std::vector<int>(sheet.triangles.size()))
+                                 : test::MakeBody(sheet)),
+                      &motion);
+      Collapse collapse(Collapse::QMData{0.01, body.get()});
+      collapse.AddGeoFilter(0.5, 0.5, 0.01);
+      ASSERT_EQ(collapse.Run(*body), S_OK);
+      EXPECT_LT(Poly::GetNbFacets(*body), 100);
+      EXPECT_NEAR(test::Area(test::ToSoup(*body)), 100, 0.1);
+    }
+}
+
 TEST(BarCollapse, QuadricsKeepABallRoundAndCarryItsNormals) {
   const test::Soup soup = test::Sphere({}, 1, 12);
   const auto body = test::MakeBody(soup, std::vector<int>(soup.triangles.size()));

@@ -19,10 +19,10 @@ class QORPolyBodyBarGraphTargetPercentageObserver;
 /// Collapses the cheapest bar first, by the error quadrics of Garland and Heckbert.
 ///
 /// Each node holds the sum of the squared distances to the planes of all triangles that it stands for, and to
-/// the lines of knife edges, which these planes alone would not hold. The **cost** of a bar is that sum for
-/// both its nodes, at the **placement** of the node that is left. Edges of the body, boundaries and cuts add
-/// nothing to the cost: they restrict the placement, or refuse the bar. The weighted values of up to two
-/// **constraint** layers count as further coordinates.
+/// the lines of free borders and knife edges, which these planes alone would not hold. The **cost** of a bar
+/// is that sum for both its nodes, at the **placement** of the node that is left. Edges of the body and cuts
+/// add nothing to the cost: they restrict the placement, or refuse the bar, as boundaries do as well. The
+/// weighted values of up to two **constraint** layers count as further coordinates.
 class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin {
  public:
   /// Read by `Initialize` and by each step.

@@ -112,15 +112,17 @@ void Plugin::ComputeNodeQuadrics() {
 
 /// The planes beside a knife edge, an edge at which the surface turns back by more than a right angle, are
 /// nearly the same. They would let a node slide along them into the open, so the nodes are held to the line
-/// of the edge as well: the more, the sharper it is.
+/// of the edge as well: the more, the sharper it is. A free border is the sharpest of all: there, the surface
+/// turns back into itself.
 void Plugin::HoldKnifeEdge(int bar, int frame) {
   const int nodes[2] = {_graph->Node0(bar), _graph->Node1(bar)};
-  const int left = _graph->NextBarInFan(nodes[1], bar), right = _graph->NextBarInFan(nodes[0], bar);
-  if (!left || !right) return;
+  const auto findApex = [&](int node) { return _graph->GetMate(_graph->NextBarInFan(node, bar), node); };
+  const int left = findApex(nodes[1]), right = findApex(nodes[0]);
+  if (!left && !right) return;
   const QORMathPoint& start = _graph->GetPosition(nodes[0], frame);
   const QORMathVector along = _graph->GetPosition(nodes[1], frame) - start;
-  const QORMathVector toLeft = _graph->GetPosition(_graph->GetMate(left, nodes[1]), frame) - start;
-  const QORMathVector toRight = _graph->GetPosition(_graph->GetMate(right, nodes[0]), frame) - start;
+  const QORMathVector toLeft = _graph->GetPosition(left ? left : right, frame) - start;
+  const QORMathVector toRight = _graph->GetPosition(right ? right : left, frame) - start;
   const QORMathVector leftNormal = along ^ toLeft, rightNormal = toRight ^ along;
   const double product = leftNormal * rightNormal;
   if (!(product < 0)) return;

@@ -239,7 +239,7 @@ Collapse::QORPolyBodyBarCollapse(const CollapseInput<1>& input) {
 Collapse::QORPolyBodyBarCollapse(const CollapseInput<2>& input) : Collapse(CollapseInput<0>{}) {
   if (!input.body) return;  // without a manager, `Run` fails
   const auto manager = zul::MakeShared<QORPolyBodyBarCollapseQMManager>(*input.body);
-  const auto filter = zul::MakeShared<QORPolyBodyBarCollapseQMFilter>(input.tolerance);
+  const auto filter = zul::MakeShared<QORPolyBodyBarCollapseQMFilter>(input.tolerance, *manager);
   _impl = std::make_unique<QORPolyBodyBarCollapseImpl>(manager.get(), filter.get(), manager->GetComputer());
   manager->SetPropertiesComputer(_impl->GetProperties());
 }

@@ -13,6 +13,11 @@ constexpr double NegligibleShare = 1.52587890625e-5;
 
 }  // namespace
 
+double Manager::GetLastCost(const Bar_Data& bar) const {
+  const double cost = _computer->GetLastCost();
+  return BarSquareLength(bar) * NegligibleShare > cost ? 0 : cost;
+}
+
 HRESULT Manager::ComputeData(Bar_Data& bar) {
   if (_free.empty()) _free.push_back(&_records.emplace_back());
   Record& record = *_free.back();
@@ -32,8 +37,7 @@ HRESULT Manager::ComputeData(Bar_Data& bar) {
   if (FAILED(bar.GetFirstFaceInformation(face, first, second)) ||
       FAILED(_computer->CalculatePoint(bar, ratio, *face, BarOps::MeshPositions(*face->GetMesh()), point)))
     return E_FAIL;
-  const double cost = _computer->GetLastCost();
-  record.cost = record.squareLength * NegligibleShare > cost ? 0 : cost;
+  record.cost = GetLastCost(bar);
   return S_OK;
 }
 

@@ -29,6 +29,9 @@ class QORPolyBodyBarCollapseQMManager final : public QORIPolyBodyBarCache::BarDa
   /// The cost depends on where the filters let the survivor go.
   void SetPropertiesComputer(Properties* properties) { _properties = properties; }
 
+  /// The error at the place that the computer found last, which is for this bar.
+  double GetLastCost(const Bar_Data& bar) const;
+
   HRESULT ComputeData(Bar_Data& bar) override;
   void FreeData(const Bar_Data& bar) override;
   int Compare(const Bar_Data* a, const Bar_Data* b) const override;
@@ -43,16 +46,23 @@ class QORPolyBodyBarCollapseQMManager final : public QORIPolyBodyBarCache::BarDa
   zul::SharedPtr<Properties> _properties;
 };
 
-/// Lets the bars wait whose quadric error is at most the square of a tolerance.
+/// Accepts the bars whose quadric error is at most the square of a tolerance.
 class QORPolyBodyBarCollapseQMFilter final : public QORPolyBodyBarCollapse::Filter {
  public:
-  explicit QORPolyBodyBarCollapseQMFilter(double tolerance) : _tolerance(tolerance) {}
+  QORPolyBodyBarCollapseQMFilter(double tolerance, const QORPolyBodyBarCollapseQMManager& manager)
+      : _tolerance(tolerance), _manager(manager) {}
 
   bool IsAFuturCandidate(const QORIPolyBodyBarCache::Bar_Data& bar) override {
     const auto* const record = QORPolyBodyBarCollapseQMManager::RecordOf(&bar);
     return record && _tolerance * _tolerance >= record->cost;
   }
+  /// While the bar waited, the place that its error stands for may have been refused, and an end taken.
+  bool IsEligibleBarToCollapse(const QORIPolyBodyBarCache::Bar_Data& bar, bool, double,
+                               const QORMathPoint&) override {
+    return _tolerance * _tolerance >= _manager.GetLastCost(bar);
+  }
 
  private:
   double _tolerance;
+  const QORPolyBodyBarCollapseQMManager& _manager;
 };

@@ -101,14 +101,14 @@ Engine::QORPolyBodyQuadricEngine(QORPolyBody& body)
     const QORIPolyMesh& mesh = *face->GetMesh();
     const auto normals = mesh.GetVertexNormalLayer();
     for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-      Quadric quadric;
-      if (!Compute(mesh, normals.get(), triangle, quadric)) continue;
+      Quadric quadrics[3];
+      if (!Compute(mesh, normals.get(), triangle, quadrics)) continue;
       int corners[3];
       mesh.GetTriangle(triangle, corners);
-      for (const int corner : corners) {
-        int& index = IndexOf(Locate(*face, corner));
+      for (int i = 0; i < 3; ++i) {
+        int& index = IndexOf(Locate(*face, corners[i]));
         if (!index) index = NewRecord();
-        AddToRecord(index, quadric);
+        AddToRecord(index, quadrics[i]);
       }
     }
   }
@@ -148,19 +148,34 @@ void Engine::AddToRecord(int index, const Quadric& quadric) {
 }
 
 bool Engine::Compute(const QORIPolyMesh& mesh, const QORIPolySurfaceVertexNormalLayer* normals, int triangle,
-                     Quadric& quadric) const {
-  int v[3], order[3];
+                     Quadric quadrics[3]) const {
+  int v[3], order[3], neighbors[3];
   QORMathPoint points[3];
   mesh.GetTriangle(triangle, v);
   mesh.GetTrianglePoints(triangle, points[0], points[1], points[2]);
   const std::uint64_t keys[] = {KeyOfBar(v[0], v[1]), KeyOfBar(v[1], v[2]), KeyOfBar(v[2], v[0])};
   if (!Poly::OrderTriangleVertices(points, keys, order)) return false;
   const QORMathPoint corners[] = {points[order[0]], points[order[1]], points[order[2]]};
+  Quadric& quadric = quadrics[0];
   Poly::ComputeTriangleQuadric(corners, quadric.position.data());
-  if (!_hasNormals || !normals) return true;
-  QORMathVector values[3];
-  for (int i = 0; i < 3; ++i) normals->Get(v[order[i]], values[i]);
-  Poly::ComputeTriangleQuadric(corners, values, quadric.data.data(), quadric.cross.data());
+  if (_hasNormals && normals) {
+    QORMathVector values[3];
+    for (int i = 0; i < 3; ++i) normals->Get(v[order[i]], values[i]);
+    Poly::ComputeTriangleQuadric(corners, values, quadric.data.data(), quadric.cross.data());
+  }
+  quadrics[1] = quadrics[2] = quadric;
+
+  // The planes of a flat sheet would let its border move anywhere within them, so a triangle that stands
+  // upright on each side of the border counts as well.
+  mesh.GetTriangleNeighborsOfTriangle(triangle, neighbors);
+  const QORMathVector normal = (points[1] - points[0]) ^ (points[2] - points[0]);
+  for (int i = 0; i < 3; ++i) {
+    if (neighbors[i]) continue;
+    const int next = (i + 1) % 3;
+    const QORMathPoint upright[] = {points[i], points[next], points[i] + normal};
+    for (const int corner : {i, next})
+      Poly::ComputeTriangleQuadric(upright, quadrics[corner].position.data());
+  }
   return true;
 }
 
@@ -170,8 +185,12 @@ void Engine::AddTrianglesAround(const QORPolyFace& face, int vertex, int index) 
   const auto normals = mesh->GetVertexNormalLayer();
   QORRawCollint triangles;
   mesh->GetTriangleNeighborsOfVertex(vertex, triangles);
-  for (const int triangle : triangles)
-    if (Quadric quadric; Compute(*mesh, normals.get(), triangle, quadric)) AddToRecord(index, quadric);
+  for (const int triangle : triangles) {
+    int corners[3];
+    mesh->GetTriangle(triangle, corners);
+    if (Quadric quadrics[3]; Compute(*mesh, normals.get(), triangle, quadrics))
+      AddToRecord(index, quadrics[std::ranges::find(corners, vertex) - corners]);
+  }
 }
 
 int Engine::Read(const Point& point) {

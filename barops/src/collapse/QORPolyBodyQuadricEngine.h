@@ -8,8 +8,9 @@
 #include "QORIPolyMeshObserver.h"
 #include "QORPolyBody.h"
 
-/// Keeps an error quadric for each point of a body: the sum of those of the triangles around it. When points
-/// merge, the survivor gets the sum of both, so it remembers the shape that the body had at first.
+/// Keeps an error quadric for each point of a body: the sum of those of the triangles around it, and of
+/// planes that stand upright on the borders of faces. When points merge, the survivor gets the sum of both,
+/// so it remembers the shape that the body had at first.
 class QORPolyBodyQuadricEngine {
  public:
   /// In the blocks of QORPolyQMSolver.
@@ -49,9 +50,9 @@ class QORPolyBodyQuadricEngine {
   int Read(const Point& point);
   Quadric GetRecord(int index) const;
   void AddToRecord(int index, const Quadric& quadric);
-  /// Returns false for a triangle without area.
+  /// What the triangle adds to each of its corners. Returns false for a triangle without area.
   bool Compute(const QORIPolyMesh& mesh, const QORIPolySurfaceVertexNormalLayer* normals, int triangle,
-               Quadric& quadric) const;
+               Quadric quadrics[3]) const;
   void AddTrianglesAround(const QORPolyFace& face, int vertex, int index);
 
   void Merge(const Point& kept, const Point& removed);
