@@ -7,8 +7,8 @@
 #include "MeshBody.h"
 #include "MeshSides.h"
 #include "Program.h"
+#include "QORPolyBodyGeoComparator.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
-#include "QORPolyBodyQueries.h"
 #include "Sewing.h"
 
 namespace {
@@ -18,29 +18,10 @@ constexpr char Help[] = R"(decimate MESH RESULT [SHARE] [--deviation LENGTH]
 Leaves fewer triangles for the same shape: as many as a SHARE of them, above 0 and at most 1, or as
 few as a deviation of the surface allows, a LENGTH above 0 in the unit of the file. With both,
 whichever is reached first ends it. Without a LENGTH, a solid keeps more triangles than its SHARE
-where its surface would have to move by a quarter of the material's mean thickness.
+where its surface would have to move by a quarter of the material's mean thickness, measured at the
+corners and centres of triangles.
 
 Walls that are thinner than the surface moves may come to cross each other: selfcheck tells.)";
-
-/// The border share is how far free borders may move, as a share of the size.
-zul::SharedPtr<QORPolyBody> Decimate(const QORPolyBody& body, double share, double deviation,
-                                     double borderShare) {
-  QORPolyBodyJoinDecimateBuilder builder;
-  builder.DoDecimateTargetPercentage(true, share);
-  builder.DoEnsureOneTriangle(true);  // which also stops a solid at its last four triangles
-  Check(builder.AddPolyBody(body), "reading the body");
-  QORMathBox box;
-  builder.GetBoundingBox(box);
-  builder.SetChordalDeviation(deviation, std::min(deviation, borderShare * box.GetDiagonal().Norm()));
-  QORPolyBody* result = nullptr;
-  Check(builder.Run(result), "decimating");
-  return zul::SharedPtr<QORPolyBody>::Attach(result);
-}
-
-/// Several runs would add up their deviations.
-Mesh DecimateWithin(const QORPolyBody& body, double share, double deviation) {
-  return GetMesh(*Decimate(body, share, deviation, 1));
-}
 
 /// Returns how far the surface may move if nobody says so: a quarter of the mean thickness, so that half of a
 /// wall is left where both of its sides move. The mean half thickness of a solid is its volume over its area,
@@ -50,18 +31,24 @@ double GetMostDeviation(const Mesh& mesh) {
   return halfThickness > GetRounding(mesh) ? halfThickness / 2 : QORMathInfinite;
 }
 
-Mesh DecimateTo(zul::SharedPtr<QORPolyBody> body, double wanted) {
-  const double deviation = GetMostDeviation(GetMesh(*body));
-  // Nothing but the border share keeps the borders of a sheet in their place. They may move about as far as
-  // the surface has to, which is the less the more triangles stay. A run can end short of its target; the
-  // next one tries the refused bars again, and frees the borders more.
-  for (double border = std::min(4 / wanted, 0.01); border < 1 && Poly::GetNbFacets(*body) > wanted + 1;
-       border *= 4)
-    body = Decimate(*body, wanted / Poly::GetNbFacets(*body), deviation, border);
-  Mesh result = GetMesh(*body);
-  if (result.triangles.size() > wanted + 1)
-    std::fprintf(stderr, "fewer triangles would ruin the shape; with --deviation it may change more\n");
-  return result;
+zul::SharedPtr<QORPolyBody> Decimate(const QORPolyBody& body, double share, double deviation) {
+  QORPolyBodyJoinDecimateBuilder builder;
+  builder.DoDecimateTargetPercentage(true, share);
+  builder.DoEnsureOneTriangle(true);  // which also stops a solid at its last four triangles
+  builder.SetChordalDeviation(deviation, deviation);
+  Check(builder.AddPolyBody(body), "reading the body");
+  QORPolyBody* result = nullptr;
+  Check(builder.Run(result), "decimating");
+  return zul::SharedPtr<QORPolyBody>::Attach(result);
+}
+
+/// Returns how far the surfaces lie apart at most, measured at the corners and centres of triangles.
+double GetDistance(QORPolyBody& a, QORPolyBody& b) {
+  QORPolyBodyGeoComparator comparator;
+  comparator.SetOperands(&a, &b);
+  comparator.SetComparatorMode(QORPolyBodyGeoComparator::OnVerticesAndCentroids);
+  Check(comparator.Run(), "comparing the result");
+  return std::max(-comparator.GetMin(), comparator.GetMax());
 }
 
 /// Returns true if two triangles run along a side in the same direction.
@@ -98,9 +85,16 @@ void Run(Arguments& arguments) {
     // One face, so that no edge holds a collapse back.
     const auto body = QORPolyBody::New();
     body->MakeFace(ToPolyMesh(mesh).get());
-    return deviation ? DecimateWithin(*body, share, ToNumber(*deviation))
-                     : DecimateTo(body, share * mesh.triangles.size());
+    if (deviation) return GetMesh(*Decimate(*body, share, ToNumber(*deviation)));
+    // The builder's own limit is a strict one, as it adds up the distances to all planes of the surface. So
+    // it is set only where the shape cannot do with so few triangles.
+    const double most = GetMostDeviation(mesh);
+    auto decimated = Decimate(*body, share, QORMathInfinite);
+    if (GetDistance(*body, *decimated) > most) decimated = Decimate(*body, share, most);
+    return GetMesh(*decimated);
   });
+  if (!deviation && result.triangles.size() > share * mesh.triangles.size() + 1)
+    std::fprintf(stderr, "fewer triangles would ruin the shape; with --deviation it may change more\n");
   if (result.triangles.empty()) throw std::runtime_error("no triangle would be left");
   WriteMesh(arguments[1], result);
   watch.Report(result);
