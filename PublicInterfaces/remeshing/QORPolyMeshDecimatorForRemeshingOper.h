@@ -10,7 +10,8 @@ class QORIPolyMesh;
 /// Makes a coarse *base mesh* of a mesh by removing its vertices one by one, and keeps track of where each
 /// vertex of the input lies on it: the vertices of a second mesh, the *map mesh*, are moved to those places.
 /// It goes on as long as the map mesh stays a fair image of the input, in which no triangle is turned by more
-/// than 36 degrees, squashed or folded over. Holes stay, and so does the genus.
+/// than 36 degrees, squashed or folded over, and as no triangle becomes much larger than the others. Holes
+/// stay, and so does the genus.
 ///
 /// The sharpness settings are accepted and change nothing here.
 class QOR_EXPORT QORPolyMeshDecimatorForRemeshingOper : public QORPolyVertexSharpnessSettings {

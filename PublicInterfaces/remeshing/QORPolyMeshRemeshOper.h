@@ -69,6 +69,9 @@ class QOR_EXPORT QORPolyMeshRemeshOper : public QORPolyVertexSharpnessSettings {
  private:
   class Pipeline;
 
+  /// Smooths the mesh. With weights, large triangles draw their vertices more, which evens out their sizes.
+  void MoveVertices(QORIPolyMesh* mesh, const QORRawCollint& fixed, bool isWeighted) const;
+
   QORIPolyMesh* _mesh;
   bool _smooths = true, _flips = true, _onlyDecimates = false, _getsReference = false;
   int _level = 1;

@@ -34,6 +34,8 @@ Corners CornersOf(const QORIPolyMesh& mesh, int triangle);
 
 /// Its length is twice the area.
 inline QORMathVector NormalOf(const Corners& c) { return (c[1] - c[0]) ^ (c[2] - c[0]); }
+/// Returns the length of the longest side of a triangle.
+double LongestSide(const Corners& corners);
 /// Returns 1 for an equilateral triangle and 0 for one without area.
 double ShapeQuality(const Corners& corners);
 /// Whether the angle between two vectors exceeds the one of that cosine, which is not negative. The zero

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -18,6 +19,10 @@ class VertexRemover {
   /// The map mesh has the numbers of the base mesh as that is now.
   VertexRemover(QORIPolyMesh& base, MapMesh& map, int levelOfSubdivisibility);
 
+  /// No new triangle gets a longer side than this, unless one around the vertex has such a side already.
+  /// There is no limit at first.
+  void SetLongestSide(double length) { _longestSide = length; }
+
   /// Returns false, with nothing changed, when the vertex has to stay.
   bool ReTriangulationUnderVertex(int vertex);
 
@@ -31,6 +36,7 @@ class VertexRemover {
 
   bool CutRing();
   bool FindCrease(int& first, int& last) const;
+  bool StaysEven() const;
   bool FitsMesh();
   bool FitsSide(const Triple& places, int side);
   bool CanFollowBorder(int a, int b, int c);
@@ -44,6 +50,7 @@ class VertexRemover {
   MapMesh& _map;
   const int _level;
   const Border _border;  ///< of the input
+  double _longestSide = std::numeric_limits<double>::infinity();
   // The tracked vertices of each triangle of the base mesh, as a linked list that ends with 0.
   std::vector<int> _firstTracked, _nextTracked;
 

@@ -47,6 +47,29 @@ TEST(Remesh, OfABallReadsLikeThis) {
   EXPECT_NEAR(Volume(result) / Volume(ball), 1, 0.02);
 }
 
+TEST(Remesh, AnEvenScanStaysEven) {
+  Soup ball = Sphere({}, 10, 16);
+  for (QORMathPoint& p : ball.points)  // the upper half is a little rough
+    p = p * (1 + 0.002 * std::max(0.0, p.z) * std::sin(2.5 * p.x) * std::sin(2.5 * p.y));
+  const zul::SharedPtr<QORPolyBody> body = MakeBody(ball);
+  QORPolyBodyRemeshOper oper(body.get());
+  ASSERT_EQ(oper.Run(), S_OK);
+  zul::SharedPtr<QORIPolyMesh> mesh;
+  oper.GetResult(mesh);
+
+  const Soup result = ToSoup(*mesh);
+  double count = 0, sum = 0, squares = 0;
+  for (std::size_t t = 0; t < result.triangles.size(); ++t)
+    for (int i = 0; i < 3; ++i) {
+      const double length = result.Corner(t, i).DistanceTo(result.Corner(t, (i + 1) % 3));
+      ++count;
+      sum += length;
+      squares += length * length;
+    }
+  EXPECT_LT(std::sqrt(squares * count / (sum * sum) - 1), 0.3);  // the deviation over the mean
+  EXPECT_LT(result.triangles.size(), ball.triangles.size());
+}
+
 TEST(Remesh, BordersStayOnTheirLinesAndHolesStayOpen) {
   const Soup square = SquareWithHole();
   const auto mesh = MakeMesh(square), reference = MakeMesh(square);

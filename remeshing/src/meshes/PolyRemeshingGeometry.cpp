@@ -44,6 +44,10 @@ Corners CornersOf(const QORIPolyMesh& mesh, int triangle) {
   return corners;
 }
 
+double LongestSide(const Corners& c) {
+  return std::max({c[0].DistanceTo(c[1]), c[1].DistanceTo(c[2]), c[2].DistanceTo(c[0])});
+}
+
 double ShapeQuality(const Corners& c) {
   const double squares =
       c[0].SquareDistanceTo(c[1]) + c[1].SquareDistanceTo(c[2]) + c[2].SquareDistanceTo(c[0]);

@@ -64,7 +64,7 @@ bool VertexRemover::ReTriangulationUnderVertex(int vertex) {
   _centre = PositionOf(_base, vertex);
   _neighbours.clear();
   for (const int neighbour : _fan.ring) _neighbours.push_back(PositionOf(_base, neighbour));
-  if (!CutRing() || !FitsMesh() || !MoveTrackedVertices()) return false;
+  if (!CutRing() || !StaysEven() || !FitsMesh() || !MoveTrackedVertices()) return false;
   Commit();
   return true;
 }
@@ -96,6 +96,15 @@ bool VertexRemover::FindCrease(int& first, int& last) const {
   first = std::min(places[0], places[1]);
   last = std::max(places[0], places[1]);
   return count == 2 && last - first >= 2;
+}
+
+bool VertexRemover::StaysEven() const {
+  double longest = _longestSide;
+  for (const int triangle : _fan.triangles)
+    longest = std::max(longest, LongestSide(CornersOf(_base, triangle)));
+  return std::ranges::all_of(_triangles, [&](const Triple& places) {
+    return LongestSide({_neighbours[places[0]], _neighbours[places[1]], _neighbours[places[2]]}) <= longest;
+  });
 }
 
 bool VertexRemover::FitsMesh() {

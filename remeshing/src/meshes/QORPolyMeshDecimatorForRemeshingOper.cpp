@@ -1,6 +1,7 @@
 #include "QORPolyMeshDecimatorForRemeshingOper.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "PolyRemeshingVertexRemover.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -8,6 +9,11 @@
 using namespace Poly::Remeshing;
 
 namespace {
+
+/// How many times as long as usual the sides of a new triangle may be. Where a vertex of an even mesh goes,
+/// some get sqrt(3) times as long, so with less than that such a mesh would stay as it is. With much more,
+/// smooth regions would get far larger triangles than those that hold details.
+constexpr double LargestGrowth = 1.75;
 
 /// Chooses which vertices are tried, and in which order.
 class Decimation {
@@ -38,6 +44,7 @@ class Decimation {
 
   /// Returns whether it removed any vertex.
   bool RunPass(Order order) {
+    _remover.SetLongestSide(LargestGrowth * GetUsualSide());
     _candidates.clear();
     for (const int vertex : QORIPolySurfaceVertexIterator(_base)) {
       if (_isLocked[vertex]) continue;
@@ -62,6 +69,21 @@ class Decimation {
       }
     }
     return hasRemoved;
+  }
+
+  /// Returns the harmonic mean of the triangles' longest sides. Fine triangles count most in it: those that
+  /// the shape needs are the ones that the others have to match. But a few specks must not decide for all, so
+  /// none counts as less than a tenth of the plain mean.
+  double GetUsualSide() const {
+    constexpr double Speck = 0.1;
+    std::vector<double> sides;
+    for (const int triangle : QORIPolyMeshTriangleIterator(_base))
+      sides.push_back(LongestSide(CornersOf(_base, triangle)));
+    const double nbSides = static_cast<double>(sides.size());
+    const double least = Speck * std::accumulate(sides.begin(), sides.end(), 0.0) / nbSides;
+    double sum = 0;
+    for (const double side : sides) sum += 1 / std::max(side, least);
+    return nbSides / sum;
   }
 
   double GetPriority(int vertex, Order order) {

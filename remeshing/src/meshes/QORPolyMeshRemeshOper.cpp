@@ -60,7 +60,8 @@ bool IsBent(const std::vector<QORMathPoint>& polyline) {
   });
 }
 
-/// Slides each vertex of a loop along its longer bar until it is equally far from both of its neighbours.
+/// Slides each vertex of a loop along its longer bar until it is equally far from both of its neighbours. One
+/// stays where the loop would lose a corner.
 void EqualizeBoundaryLoop(QORIPolyMesh& mesh, const QORRawCollint& loop) {
   const int size = loop.Size();
   for (int k = 1; k <= size; ++k) {
@@ -69,7 +70,10 @@ void EqualizeBoundaryLoop(QORIPolyMesh& mesh, const QORRawCollint& loop) {
                  near = PositionOf(mesh, loop[k % size + 1]);
     if (here.SquareDistanceTo(near) > here.SquareDistanceTo(far)) std::swap(far, near);
     const double share = 0.5 * far.SquareDistanceTo(near) / ((here - far) * (near - far));
-    if (std::isfinite(share)) mesh.SetVertexPosition(loop[k], far + (here - far) * share);
+    const QORMathPoint to = far + (here - far) * share;
+    if (std::isfinite(share) &&
+        here.DistanceTo(FootOnLine(here, to, near)) <= LargestCut * here.DistanceTo(far))
+      mesh.SetVertexPosition(loop[k], to);
   }
 }
 
@@ -135,12 +139,12 @@ class QORPolyMeshRemeshOper::Pipeline {
     Poly::Remeshing::FlipUntilStable(
         _mesh, FlipGain::Double, [&](int a, int b) { return !_isHeld.empty() && _isHeld[a] && _isHeld[b]; });
   }
-  void Smooth() {
+  void Smooth(bool isWeighted = false) {
     if (!_oper._smooths) return;
     QORRawCollint held;
     for (std::size_t vertex = 0; vertex < _isHeld.size(); ++vertex)
       if (_isHeld[vertex]) held.Append(static_cast<int>(vertex));
-    _oper.SmoothTheMesh(&_mesh, held);
+    _oper.MoveVertices(&_mesh, held, isWeighted);
   }
 
   /// The stretch of the input's border for which the border bar ab of the base mesh stands, as it lies in
@@ -189,7 +193,7 @@ class QORPolyMeshRemeshOper::Pipeline {
       for (const QORRawCollint& loop : border.GetLoops()) EqualizeBoundaryLoop(_mesh, loop);
     }
     for (int round = 0; round < NbRounds; ++round) {
-      Smooth();
+      Smooth(/*isWeighted=*/true);
       FlipUntilStable();
     }
     surface.Project(_mesh);
@@ -227,8 +231,12 @@ void QORPolyMeshRemeshOper::ProjectMeshOnMesh(QORIPolyMesh* moved, const QORIPol
 }
 
 void QORPolyMeshRemeshOper::SmoothTheMesh(QORIPolyMesh* mesh, const QORRawCollint& fixed) const {
+  if (mesh) MoveVertices(mesh, fixed, /*isWeighted=*/false);
+}
+
+void QORPolyMeshRemeshOper::MoveVertices(QORIPolyMesh* mesh, const QORRawCollint& fixed,
+                                         bool isWeighted) const {
   constexpr int NbPasses = 4;
-  if (!mesh) return;
   std::vector<bool> isFixed(mesh->GetMaxVertexIndex() + 1);
   for (const int vertex : fixed)
     if (mesh->IsVertex(vertex)) isFixed[vertex] = true;
@@ -256,8 +264,15 @@ void QORPolyMeshRemeshOper::SmoothTheMesh(QORIPolyMesh* mesh, const QORRawCollin
     normal.Normalize();
 
     const QORMathPoint position = PositionOf(*mesh, vertex);
-    for (const int neighbour : fan.ring) way += PositionOf(*mesh, neighbour) - position;
-    way /= fan.GetNbNeighbours();
+    double sum = 0;
+    for (const int triangle : triangles) {
+      const Corners corners = CornersOf(*mesh, triangle);
+      const double weight = isWeighted ? NormalOf(corners).Norm() : 1;
+      for (const QORMathPoint& corner : corners) way += (corner - position) * weight;
+      sum += 2 * weight;  // the vertex itself is one of the corners
+    }
+    if (!(sum > 0)) return;
+    way /= sum;
     mesh->SetVertexPosition(vertex, position + (way - normal * (way * normal)));
     for (int k = 1; k <= triangles.Size(); ++k)
       if (IsSpoilt(CornersOf(*mesh, triangles[k]), normals[k - 1])) {
