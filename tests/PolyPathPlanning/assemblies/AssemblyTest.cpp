@@ -388,7 +388,6 @@ TEST_F(Assembly, NothingIsTooThinToBeInTheWay) {
   }
 }
 
-// Starts and targets are taken as free, also where the operator refuses them.
 TEST_F(Assembly, RulesOfADerivedCheckerCountBetweenConfigurations) {
   using AssemblyChecker = QORPolyAssemblyPathPlanning3DChecker;
   struct WithBand : AssemblyChecker {
@@ -405,6 +404,7 @@ TEST_F(Assembly, RulesOfADerivedCheckerCountBetweenConfigurations) {
   EXPECT_EQ(own->TestConfigurations(*from, *to), Checker::Clash);
 }
 
+// Starts and targets are taken as free, also where the operator refuses them.
 TEST_F(Assembly, AWayMayBeginAndEndWhereItTouches) {
   QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
   problem.SetClashSolver(&clash);
