@@ -54,18 +54,26 @@ std::vector<std::vector<int>> FindBorders(const Mesh& mesh, double height) {
   return chains;
 }
 
-zul::SharedPtr<QORPolyBody> MakeInput(const Mesh& mesh, double height) {
+/// Neighbours on the border have to be close: once moved, they are joined by the shortest way, and that
+/// between distant ones may run round the other side of a bore.
+zul::SharedPtr<QORPolyBody> MakeInput(const Mesh& mesh, double height, double largestGap) {
   const auto body = QORPolyBody::NewNative(false);
   QORIPolyMesh* const surface = body->MakeFace(ToPolyMesh(mesh).get())->GetMesh();
   const auto level = zul::MakeShared<QORPolyMathSurface>();
   level->kind = QORPolyMathSurface::Plane;
   level->origin = {0, 0, height};
   level->direction = {0, 0, 1};
-  for (std::vector<int>& chain : FindBorders(mesh, height)) {
+  for (const std::vector<int>& chain : FindBorders(mesh, height)) {
     const bool isClosed = chain.front() == chain.back();
-    if (isClosed) chain.pop_back();
     const auto curve = zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(surface));
-    for (const int point : chain) curve->AppendVertex(QORPolyMeshPointDef(point + 1));
+    for (std::size_t i = 1; i < chain.size(); ++i) {
+      const int from = chain[i - 1], to = chain[i];
+      const double nbPieces = std::ceil(mesh.points[from].DistanceTo(mesh.points[to]) / largestGap);
+      curve->AppendVertex(QORPolyMeshPointDef(from + 1));
+      for (int k = 1; k < nbPieces; ++k)
+        curve->AppendVertex(QORPolyMeshPointDef(from + 1, to + 1, 1 - k / nbPieces, k / nbPieces));
+    }
+    if (!isClosed) curve->AppendVertex(QORPolyMeshPointDef(chain.back() + 1));
     curve->SetClosed(isClosed);
     const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
     support->surface = level;
@@ -129,24 +137,30 @@ void Run(Arguments& arguments) {
   const double height = arguments.Number(1);
   Mesh mesh = ReadMesh(arguments[0]);
   JoinEqualPoints(mesh);
-  const auto input = MakeInput(mesh, height);
+  QORMathBox box;
+  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
+  const double size = box.GetDiagonal().Norm();
+  constexpr double LargestGap = 0.02;  // of the size
+  const auto input = MakeInput(mesh, height, LargestGap * size);
   if (input->GetNbEdges() == 0)
     throw std::runtime_error("no triangles above that height meet triangles below it");
 
   static std::ostream nowhere(nullptr);
   QORZULOutput::SetOut(&nowhere);
   QORPolyBodyMeshCurveOptimizer optimizer(GetTolerance({&mesh, 1}), nullptr);
+  // Where the ragged border doubles back on itself, curvature would keep it from becoming straight.
+  optimizer.SetCurvatureWeight(0);
   // A shorter edge would vanish: a millimetre is too much for small parts.
   constexpr double LeastShareOfSize = 0.01;
-  QORMathBox box;
-  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
-  optimizer.SetMaxEdgeLength(std::min(1.0, LeastShareOfSize * box.GetDiagonal().Norm()));
+  optimizer.SetMaxEdgeLength(std::min(1.0, LeastShareOfSize * size));
   Stopwatch watch;
   auto result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
   if (!result) throw std::runtime_error("the border could not be optimised");
-  const std::vector<Line> before = GetLines(*input), after = GetLines(*result);
-  if (after.empty()) throw std::runtime_error("nothing is left of the border: it shrinks to a point");
+  if (result->GetNbEdges() == 0)
+    throw std::runtime_error("nothing is left of the border: it shrinks to a point");
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
+  const std::vector<Line> before = GetLines(*input), after = GetLines(*result);
+  if (after.empty()) throw std::runtime_error("the border does not part the mesh");
 
   WriteText(arguments[2], Draw(mesh, before, after));
   std::printf("length %.6g before, %.6g after; %d faces\n", GetLength(before), GetLength(after),

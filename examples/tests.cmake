@@ -198,6 +198,8 @@ add_test(NAME example_robot COMMAND example_robot ${PROJECT_BINARY_DIR}/robot.sv
 set_tests_properties(example_robot PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJECT_BINARY_DIR}/borders.svg)
 set_tests_properties(example_borders PROPERTIES PASS_REGULAR_EXPRESSION "after; 2 faces")
+add_test(NAME example_borders_block COMMAND example_borders ${data}/block.obj 3 ${PROJECT_BINARY_DIR}/borders_block.svg)
+set_tests_properties(example_borders_block PROPERTIES PASS_REGULAR_EXPRESSION "160 after; 2 faces")
 # The families one after the other, on an open cube and an open tetrahedron.
 add_test(NAME example_cradle COMMAND example_cradle ${data}/cup.obj ${PROJECT_BINARY_DIR}/cradle.obj 0.5)
 set_tests_properties(example_cradle PROPERTIES PASS_REGULAR_EXPRESSION "clears the part by 0\\.(4[0-9]*|5) mm")

@@ -66,8 +66,10 @@ class QOR_EXPORT QORPolyBodyMeshCurveOptimizer {
                                   bool inPlace);
 
   /// Replaces the pointer by a body whose faces are the pieces of the mesh between the curves, each with the
-  /// surface that a curve names for its side. The border of an open mesh gets no edges: for these, run
-  /// `QORPolyBodyBoundingEdgesCreator`. The former body is not changed. After a failure the pointer stays.
+  /// surface that a curve names for its side. Neighbours on a curve are joined by the shortest way over the
+  /// mesh; if they lie far apart, that may run round the other side of a hole or a hill. The border of an
+  /// open mesh gets no edges: for these, run `QORPolyBodyBoundingEdgesCreator`. The former body is not
+  /// changed. After a failure the pointer stays.
   HRESULT PostProc(zul::SharedPtr<QORPolyBody>& body) const;
 
   /// The share of the points at which a curve turns by at most 45 degrees; not a number when there is none.

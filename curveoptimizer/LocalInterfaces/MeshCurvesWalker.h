@@ -36,7 +36,8 @@ class Walker {
 
   /// Gives the definition a triangle and all three vertices of it. E_FAIL when the mesh has no such place.
   HRESULT RedefineMeshPoint(QORPolyMeshPointDef& point) const;
-  /// Puts a point whose other weights are next to nothing onto its bar or vertex.
+  /// Puts a point onto the vertex, or else the bar, of its triangle that is nearer than the resolution. The
+  /// splitter takes the two for one place, and would lose a curve that goes back and forth between them.
   void ApproximateMeshPoint(QORPolyMeshPointDef& point) const;
   /// The definition has to be one that can be completed.
   PointLocation Locate(QORPolyMeshPointDef point) const;
@@ -67,12 +68,14 @@ class Walker {
   std::array<int, 3> GetCornersFrom(int triangle, int vertex) const;
   void CrossTo(PointLocation& location, const QORMathPoint& to, int a, int b) const;
   void SlideTo(PointLocation& location, int a, int b, double t) const;
+  void SlideTowards(PointLocation& location, const QORMathPoint& target, int a, int b) const;
 
   void MoveFromFacet(PointLocation& location, const QORMathPoint& target) const;
   void MoveFromBar(PointLocation& location, const QORMathPoint& target) const;
   void MoveFromVertex(PointLocation& location, const QORMathPoint& target) const;
 
   const QORIPolyMesh& _mesh;
+  const double _resolution;
   const double _moveTolerance;  ///< moves that are shorter do not count
   mutable QORRawCollint _triangles;
 };

@@ -33,6 +33,12 @@ double SquareNorm(const std::vector<QORMathVector>& gradient) {
   return square;
 }
 
+double SquareDistance(const std::vector<PointLocation>& from, const std::vector<PointLocation>& to) {
+  double square = 0;
+  for (std::size_t i = 0; i < from.size(); ++i) square += from[i].position.SquareDistanceTo(to[i].position);
+  return square;
+}
+
 }  // namespace
 
 double Descent::ComputeEnergy(const Energy& energy, const std::vector<PointLocation>& points) const {
@@ -54,10 +60,11 @@ std::vector<PointLocation> Descent::Move(const Unit& unit, const std::vector<QOR
 }
 
 HRESULT Descent::ComputeOptimalStepSize(Unit& unit, const std::vector<QORMathVector>& gradient) const {
-  const double before = ComputeEnergy(unit.energy, unit.points), slope = SquareNorm(gradient),
-               leastStep = LeastStep * stepSize;
+  const double before = ComputeEnergy(unit.energy, unit.points), leastStep = LeastStep * stepSize;
   for (int trial = 0; trial < MostTrials; ++trial) {
     std::vector<PointLocation> moved = Move(unit, gradient);
+    // Only the part of the gradient that lies in the mesh can pay: that which has moved the points.
+    const double slope = SquareDistance(unit.points, moved) / (unit.step * unit.step);
     if (unit.step <= leastStep ||
         ComputeEnergy(unit.energy, moved) <= before - LeastGain * unit.step * slope) {
       unit.points = std::move(moved);
@@ -84,10 +91,7 @@ void Descent::ProjectedGradientDescent(std::vector<Unit>& units,
         ComputeOptimalStepSize(unit, ComputeGradient(unit));
       else
         unit.points = Move(unit, ComputeGradient(unit));
-      double square = 0;
-      for (std::size_t i = 0; i < before.size(); ++i)
-        square += before[i].position.SquareDistanceTo(unit.points[i].position);
-      unit.isConverged = std::sqrt(square) < maxResidue;
+      unit.isConverged = std::sqrt(SquareDistance(before, unit.points)) < maxResidue;
     }
     const auto isDone = [&](const Unit& unit) { return unit.isConverged || sweep >= nbMaxIters; };
     nbDone = static_cast<int>(std::count_if(units.begin(), units.end(), isDone));

@@ -45,7 +45,9 @@ QORMathPoint ProjectOnTrianglePlane(const QORMathPoint& point, const QORMathPoin
 }
 
 Walker::Walker(const QORIPolyMesh& mesh, const QORTolerance& tolerance)
-    : _mesh(mesh), _moveTolerance(MoveShare * tolerance.GetResolution()) {}
+    : _mesh(mesh),
+      _resolution(tolerance.GetResolution()),
+      _moveTolerance(MoveShare * tolerance.GetResolution()) {}
 
 // ---- the mesh ----
 
@@ -124,17 +126,25 @@ HRESULT Walker::RedefineMeshPoint(QORPolyMeshPointDef& point) const {
 }
 
 void Walker::ApproximateMeshPoint(QORPolyMeshPointDef& point) const {
-  int support[3], count = 0;
-  for (int i = 0; i < 3; ++i)
-    if (point.vertices[i] && point.weights[i] > ShareTolerance) support[count++] = i;
-  const int triangle = point.triangle;
-  if (count == 1) point = QORPolyMeshPointDef(point.vertices[support[0]]);
-  if (count == 2) {
-    const double half = point.weights[3 - support[0] - support[1]] / 2;
-    point = {point.vertices[support[0]], point.vertices[support[1]], point.weights[support[0]] + half,
-             point.weights[support[1]] + half};
+  QORMathPoint position;
+  point.GetPosition(_mesh, position);
+  QORPolyMeshPointDef nearest = point;
+  double least = _resolution;
+  const auto offer = [&](const QORMathPoint& place, const QORPolyMeshPointDef& definition) {
+    if (const double distance = place.DistanceTo(position); distance < least)
+      least = distance, nearest = definition;
+  };
+  const int(&v)[3] = point.vertices;
+  for (const int vertex : v) offer(At(vertex), QORPolyMeshPointDef(vertex));
+  const bool isAtVertex = least < _resolution;
+  for (int i = 0; i < 3 && !isAtVertex; ++i) {
+    const int a = v[i], b = v[(i + 1) % 3];
+    const QORMathVector bar = At(b) - At(a);
+    if (const double t = (position - At(a)) * bar / bar.SquareNorm(); t > 0 && t < 1)
+      offer(At(a) + bar * t, QORPolyMeshPointDef(a, b, 1 - t, t));
   }
-  point.triangle = triangle;
+  nearest.triangle = point.triangle;
+  point = nearest;
 }
 
 PointLocation Walker::Locate(QORPolyMeshPointDef point) const {
@@ -182,6 +192,13 @@ void Walker::SlideTo(PointLocation& location, int a, int b, double t) const {
   location.vertices = {end ? end : a, end ? 0 : b, 0};
 }
 
+/// Goes to the place on the bar that is nearest to the target.
+void Walker::SlideTowards(PointLocation& location, const QORMathPoint& target, int a, int b) const {
+  const QORMathVector bar = At(b) - At(a);
+  if (std::abs((target - location.position) * bar) >= _moveTolerance * bar.Norm())
+    SlideTo(location, a, b, (target - At(a)) * bar / bar.SquareNorm());
+}
+
 void Walker::MoveFromFacet(PointLocation& location, const QORMathPoint& target) const {
   const std::array<int, 3> v = location.vertices;
   const Shadow shadow = Project(target, v[0], v[1], v[2]);
@@ -202,8 +219,8 @@ void Walker::MoveFromFacet(PointLocation& location, const QORMathPoint& target) 
   CrossTo(location, shadow.point, v[side], v[(side + 1) % 3]);
 }
 
-/// Enters the triangle in whose plane the way is longest. A target beyond the bar for all of them is not
-/// followed.
+/// Enters the triangle in whose plane the way is longest. On a ridge the target can be beyond the bar for all
+/// of them; then the point follows it along the bar.
 void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) const {
   const int a = location.vertices[0], b = location.vertices[1];
   int c = 0;
@@ -217,7 +234,7 @@ void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) co
     location.triangle = triangle;
     c = corners[1] + corners[2] - b;
   }
-  if (!c) return;
+  if (!c) return SlideTowards(location, target, a, b);
 
   const Shadow shadow = Project(target, a, b, c);
   if (shadow.c < ShareTolerance) return SlideTo(location, a, b, shadow.b + shadow.c / 2);
@@ -234,7 +251,8 @@ void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) co
   location.vertices = {a, b, c};
 }
 
-/// Enters the triangle in whose corner the way is longest.
+/// Enters the triangle in whose corner the way is longest. If the target is in no corner, as on a ridge, the
+/// point follows it along the bar on which it gets furthest.
 void Walker::MoveFromVertex(PointLocation& location, const QORMathPoint& target) const {
   const int a = location.vertices[0];
   int b = 0, c = 0;
@@ -249,7 +267,20 @@ void Walker::MoveFromVertex(PointLocation& location, const QORMathPoint& target)
     b = corners[1];
     c = corners[2];
   }
-  if (!b) return;
+  if (!b) {
+    for (const int triangle : GetTriangles(a, 0)) {
+      const std::array<int, 3> corners = GetCornersFrom(triangle, a);
+      for (const int end : {corners[1], corners[2]})
+        if (const double length = (target - At(a)) * (At(end) - At(a)).Normalized();
+            length > longest + _moveTolerance) {
+          longest = length;
+          location.triangle = triangle;
+          b = end;
+        }
+    }
+    if (b) SlideTowards(location, target, a, b);
+    return;
+  }
 
   const Shadow shadow = Project(target, a, b, c);
   if (shadow.b < ShareTolerance) return SlideTo(location, a, c, shadow.c + shadow.b / 2);

@@ -422,6 +422,32 @@ TEST_F(CurveOptimizer, OnLargeTrianglesABorderStaysWhereItsCurveWas) {
   }
 }
 
+TEST_F(CurveOptimizer, ACurveAHairBesideTheBarsOfARingPartsTheFaces) {
+  const test::Soup cup = Cup();
+  for (const double share : {1e-5, 1e-4, 1e-2}) {  // of the 2 to the next ring; the resolution is 5e-4 of it
+    Body body = test::MakeBody(cup);
+    const Curve curve = Curve::Attach(QORPolyMeshCurve::New(body->GetFace(1)->GetMesh()));
+    for (int vertex = 242; vertex < 302; ++vertex)
+      curve->AppendVertex(QORPolyMeshPointDef(vertex, vertex + 60, 1 - share, share));
+    curve->SetClosed(true);
+    body->MakeEdge(curve.get());
+    ASSERT_EQ(optimizer.PostProc(body), S_OK);
+    EXPECT_EQ(body->GetNbFaces(), 2) << share;
+  }
+}
+
+/// A target above the ridge of a roof lies beyond it for both sides.
+TEST_F(CurveOptimizer, PointsMoveAlongRidges) {
+  const auto roof =
+      test::MakeMesh({{{0, 0, 0}, {10, 0, 0}, {5, 5, -5}, {5, -5, -5}}, {{0, 1, 2}, {1, 0, 3}}});
+  const Walker walker(*roof, QORGetDefaultTolerance());
+  for (const QORPolyMeshPointDef& start : {QORPolyMeshPointDef(1), QORPolyMeshPointDef(1, 2, 0.7, 0.3)}) {
+    PointLocation location = walker.Locate(start);
+    walker.StrongProjection(location, {8, 0, 1}, 1e-4);
+    EXPECT_LE(location.position.DistanceTo({8, 0, 0}), 1e-9);
+  }
+}
+
 TEST_F(CurveOptimizer, OtherBodiesAreRefused) {
   const test::Soup plane = Plane();
   for (int fault = 0; fault < 4; ++fault) {
