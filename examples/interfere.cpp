@@ -13,12 +13,12 @@
 
 namespace {
 
-constexpr char Help[] = R"(interfere [--clearance D] FILE...
+constexpr char Help[] = R"(interfere [--depth] [--clearance D] FILE...
 
 Tells which parts of an assembly clash, which touch, and which of the others are closer than D to
-each other. A part that lies inside the material of another one clashes with it. What is no deeper
-than the rounding of the files only touches. Each file, OBJ or OFF, is one part; they are numbered
-from 1.)";
+each other. With --depth it also says how far one of two clashing parts has to move to come free. A
+part that lies inside the material of another one clashes with it. What is no deeper than the
+rounding of the files only touches. Each file, OBJ or OFF, is one part; they are numbered from 1.)";
 
 /// Only triangles matter here, and the mesh may be open or cross itself. Each face stands for a piece that
 /// may lie inside another part by itself.
@@ -32,7 +32,8 @@ zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
   return QORPolyBodyBVHTreeBuilder().Run(body.get());
 }
 
-zul::SharedPtr<QORPolyInterferenceList> FindInterferences(const std::vector<Mesh>& parts, double clearance) {
+zul::SharedPtr<QORPolyInterferenceList> FindInterferences(const std::vector<Mesh>& parts, double clearance,
+                                                          bool withDepths) {
   std::vector<zul::SharedPtr<QORBVHTree>> trees(parts.size());
   Poly::ForEachRange(parts.size(), 1,
                      [&](std::size_t i, std::size_t, unsigned) { trees[i] = MakeTree(parts[i]); });
@@ -46,11 +47,19 @@ zul::SharedPtr<QORPolyInterferenceList> FindInterferences(const std::vector<Mesh
   oper.ComputeCompleteInclusion(true);
   oper.SetClearanceTolerance(clearance);
   oper.ComputeMinDistance(true);
+  oper.ComputePenetrationVectors(withDepths);
   Check(oper.Run(), "the search for interferences");
   return oper.GetResult();
 }
 
+void PrintDepth(const QORPolyClashInterf& clash) {
+  double depth, direction[3], center[3];
+  clash.GetPenetrationData(depth, direction, center);
+  if (depth > 0) std::printf(" %.6g deep", depth);  // unknown where a part lies wholly inside
+}
+
 void Run(Arguments& arguments) {
+  const bool withDepths = arguments.TakeFlag("--depth");
   const double clearance = ToNumber(arguments.TakeOption("--clearance").value_or("0"));
   if (clearance < 0) throw std::runtime_error("the clearance must not be negative");
   arguments.Expect(1);
@@ -58,17 +67,21 @@ void Run(Arguments& arguments) {
   for (std::size_t i = 0; i < arguments.size(); ++i) parts.push_back(ReadMesh(arguments[i]));
 
   Stopwatch watch;
-  const auto found = watch.Time([&] { return FindInterferences(parts, clearance); });
+  const auto found = watch.Time([&] { return FindInterferences(parts, clearance, withDepths); });
   // Records come in the order in which the parts were added.
   for (auto iterator = found->GetIterator(); !iterator.End(); ++iterator) {
     const QORIPolyInterference& record = **iterator;
-    std::printf("%d %d ", record.GetFirstInterferingObjectId(), record.GetSecondInterferingObjectId());
-    if (record.GetInterferenceType() == QORIPolyInterference::Clash)
-      std::printf("clash\n");
-    else if (record.GetInterferenceType() == QORIPolyInterference::Contact)
-      std::printf("contact\n");
-    else
-      std::printf("clearance %.12g\n", static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance());
+    const int first = record.GetFirstInterferingObjectId(), second = record.GetSecondInterferingObjectId();
+    std::printf("%d %d ", first, second);
+    if (record.GetInterferenceType() == QORIPolyInterference::Clash) {
+      std::printf("clash");
+      if (withDepths) PrintDepth(static_cast<const QORPolyClashInterf&>(record));
+    } else if (record.GetInterferenceType() == QORIPolyInterference::Contact) {
+      std::printf("contact");
+    } else {
+      std::printf("clearance %.12g", static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance());
+    }
+    std::printf(": %s, %s\n", arguments[first - 1].c_str(), arguments[second - 1].c_str());
   }
   watch.Report();
 }

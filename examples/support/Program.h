@@ -16,6 +16,8 @@ class Arguments {
 
   /// Takes `--name VALUE` out of the line, wherever it stands. Take the options before calling `Expect`.
   std::optional<std::string> TakeOption(const std::string& name);
+  /// The same for an option without a value: whether it is there.
+  bool TakeFlag(const std::string& name) { return std::erase(_words, name) > 0; }
   /// Throws, with the usage, unless so many words are left and none of them is an option.
   void Expect(std::size_t least, std::size_t most = Any) const;
   /// Throws, with the usage.
