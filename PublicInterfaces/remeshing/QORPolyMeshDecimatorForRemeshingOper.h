@@ -13,7 +13,8 @@ class QORIPolyMesh;
 /// than 36 degrees, squashed or folded over, and as no triangle becomes much larger than the others. Holes
 /// stay, and so does the genus.
 ///
-/// The sharpness settings are accepted and change nothing here.
+/// Where the border turns by the largest angle of the sharpness settings, its vertices stay, too; all else in
+/// these settings changes nothing here.
 class QOR_EXPORT QORPolyMeshDecimatorForRemeshingOper : public QORPolyVertexSharpnessSettings {
  public:
   /// What becomes of a vertex that is named in the constraints.

@@ -97,6 +97,22 @@ TEST(Remesh, BordersStayOnTheirLinesAndHolesStayOpen) {
   EXPECT_LT(FarthestPoint(ToSoup(*mesh), square), 0.5);
 }
 
+TEST(Remesh, AFlatSheetKeepsItsCorners) {
+  Random random(5);
+  for (const int cells : {10, 30})
+    for (const bool keepsEdges : {false, true})
+      for (int i = 0; i < 4; ++i) {
+        const Soup sheet = Moved(Sheet(10, 10, cells, cells, 0, random), RandomMotion(random));
+        const auto body = MakeBody(sheet);
+        QORPolyBodyRemeshOper oper(body.get());
+        oper.ActivateEdgeSharpnessDetection(keepsEdges);
+        ASSERT_EQ(oper.Run(), S_OK);
+        zul::SharedPtr<QORIPolyMesh> mesh;
+        oper.GetResult(mesh);
+        EXPECT_NEAR(Area(mesh ? ToSoup(*mesh) : ToSoup(*ResultOf(oper))), 100, 1e-6) << cells << keepsEdges;
+      }
+}
+
 TEST(Remesh, TheDecimatorKeepsLockedVerticesAndLaysTheInputOnTheBase) {
   for (const bool swaps : {false, true}) {
     const Soup ball = Sphere({}, 10, 8);

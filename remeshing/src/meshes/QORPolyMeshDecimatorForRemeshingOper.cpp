@@ -5,6 +5,7 @@
 
 #include "PolyRemeshingVertexRemover.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyMeshBorderLoops.h"
 
 using namespace Poly::Remeshing;
 
@@ -102,6 +103,20 @@ class Decimation {
   QORRawCollint _around;
 };
 
+/// Subdivision puts few vertices on the stretch that a new bar on the border stands for, and would cut the
+/// corners between them. So the vertices at which the border turns by that angle stay.
+void LockCorners(const QORIPolyMesh& mesh, double leastAngle, std::vector<bool>& isLocked) {
+  QORPolyMeshBorderLoops border(&mesh);
+  border.Run();
+  for (const QORRawCollint& loop : border.GetLoops())
+    for (int k = 1, before = loop[loop.Size()]; k <= loop.Size(); before = loop[k++]) {
+      const QORMathPoint here = PositionOf(mesh, loop[k]);
+      const QORMathVector back = here - PositionOf(mesh, before),
+                          ahead = PositionOf(mesh, loop[k % loop.Size() + 1]) - here;
+      if (back.GetAngleTo(ahead) >= leastAngle) isLocked[loop[k]] = true;
+    }
+}
+
 }  // namespace
 
 HRESULT QORPolyMeshDecimatorForRemeshingOper::Run() {
@@ -115,6 +130,7 @@ HRESULT QORPolyMeshDecimatorForRemeshingOper::Run() {
   for (int k = 1; k <= nbConstraints; ++k)
     if ((*_constraintStatuses)[k] == Locked && base.IsVertex((*_constraintVertices)[k]))
       isLocked[(*_constraintVertices)[k]] = true;
+  if (_sharpness.isDetected) LockCorners(base, _sharpness.largest, isLocked);
 
   MapMesh map(mapMesh, isLocked);
   VertexRemover remover(base, map, _level);
