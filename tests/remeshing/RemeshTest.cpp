@@ -70,6 +70,19 @@ TEST(Remesh, AnEvenScanStaysEven) {
   EXPECT_LT(result.triangles.size(), ball.triangles.size());
 }
 
+TEST(Remesh, EachPieceIsRemeshedAsIfItWereAlone) {
+  const Soup ball = Sphere({}, 10, 12), pair = Together({ball, Sphere({100, 0, 0}, 0.1, 12)});
+  const auto remesh = [](const Soup& soup) {
+    const auto body = MakeBody(soup);
+    QORPolyBodyRemeshOper oper(body.get());
+    EXPECT_EQ(oper.Run(), S_OK);
+    zul::SharedPtr<QORIPolyMesh> mesh;
+    oper.GetResult(mesh);
+    return mesh->GetNbTriangles();
+  };
+  EXPECT_NEAR(remesh(pair), 2 * remesh(ball), 0.2 * remesh(ball));
+}
+
 TEST(Remesh, BordersStayOnTheirLinesAndHolesStayOpen) {
   const Soup square = SquareWithHole();
   const auto mesh = MakeMesh(square), reference = MakeMesh(square);

@@ -1,8 +1,9 @@
 #include "QORPolyMeshDecimatorForRemeshingOper.h"
 
 #include <algorithm>
-#include <numeric>
+#include <functional>
 
+#include "PolyDisjointSets.h"
 #include "PolyRemeshingVertexRemover.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyMeshBorderLoops.h"
@@ -20,7 +21,17 @@ constexpr double LargestGrowth = 1.75;
 class Decimation {
  public:
   Decimation(QORIPolyMesh& base, VertexRemover& remover, const std::vector<bool>& isLocked)
-      : _base(base), _remover(remover), _isLocked(isLocked), _states(isLocked.size()) {}
+      : _base(base),
+        _remover(remover),
+        _isLocked(isLocked),
+        _pieces(static_cast<int>(isLocked.size())),
+        _states(isLocked.size()) {
+    for (const int triangle : QORIPolyMeshTriangleIterator(base)) {
+      const auto [a, b, c] = VerticesOf(base, triangle);
+      _pieces.Unite(a, b);
+      _pieces.Unite(b, c);
+    }
+  }
 
   /// Takes the vertices of the worst triangles first for as long as that helps, then those with the most
   /// triangles.
@@ -45,7 +56,7 @@ class Decimation {
 
   /// Returns whether it removed any vertex.
   bool RunPass(Order order) {
-    _remover.SetLongestSide(LargestGrowth * GetUsualSide());
+    const std::vector<double> usualSides = GetUsualSides();
     _candidates.clear();
     for (const int vertex : QORIPolySurfaceVertexIterator(_base)) {
       if (_isLocked[vertex]) continue;
@@ -63,28 +74,36 @@ class Decimation {
         for (const int neighbour : _around) _states[neighbour] = Waiting;
       }
       for (const Candidate& candidate : _candidates) {
-        if (_states[candidate.vertex] == due)
-          hasRemoved |= _remover.ReTriangulationUnderVertex(candidate.vertex);
-        else
+        if (_states[candidate.vertex] != due) {
           _states[candidate.vertex] = DueInSecondRound;
+          continue;
+        }
+        _remover.SetLongestSide(LargestGrowth * usualSides[_pieces.Find(candidate.vertex)]);
+        hasRemoved |= _remover.ReTriangulationUnderVertex(candidate.vertex);
       }
     }
     return hasRemoved;
   }
 
-  /// Returns the harmonic mean of the triangles' longest sides. Fine triangles count most in it: those that
-  /// the shape needs are the ones that the others have to match. But a few specks must not decide for all, so
-  /// none counts as less than a tenth of the plain mean.
-  double GetUsualSide() const {
+  /// Returns the harmonic mean of the triangles' longest sides in each piece that hangs together, by its
+  /// number. Fine triangles count most in it: those that the shape needs are the ones that the others have to
+  /// match. But a few specks must not decide for all, so none counts as less than a tenth of the plain mean.
+  std::vector<double> GetUsualSides() const {
     constexpr double Speck = 0.1;
-    std::vector<double> sides;
-    for (const int triangle : QORIPolyMeshTriangleIterator(_base))
-      sides.push_back(LongestSide(CornersOf(_base, triangle)));
-    const double nbSides = static_cast<double>(sides.size());
-    const double least = Speck * std::accumulate(sides.begin(), sides.end(), 0.0) / nbSides;
-    double sum = 0;
-    for (const double side : sides) sum += 1 / std::max(side, least);
-    return nbSides / sum;
+    std::vector<double> counts(_pieces.Size()), sums(_pieces.Size()), inverseSums(_pieces.Size());
+    const auto forEachSide = [&](const auto& act) {
+      for (const int triangle : QORIPolyMeshTriangleIterator(_base))
+        act(_pieces.Find(VerticesOf(_base, triangle)[0]), LongestSide(CornersOf(_base, triangle)));
+    };
+    forEachSide([&](int piece, double side) {
+      ++counts[piece];
+      sums[piece] += side;
+    });
+    forEachSide([&](int piece, double side) {
+      inverseSums[piece] += 1 / std::max(side, Speck * sums[piece] / counts[piece]);
+    });
+    std::ranges::transform(counts, inverseSums, counts.begin(), std::divides());
+    return counts;
   }
 
   double GetPriority(int vertex, Order order) {
@@ -98,6 +117,7 @@ class Decimation {
   QORIPolyMesh& _base;
   VertexRemover& _remover;
   const std::vector<bool>& _isLocked;
+  Poly::DisjointSets _pieces;  ///< of vertices
   std::vector<State> _states;  ///< by vertex
   std::vector<Candidate> _candidates;
   QORRawCollint _around;
