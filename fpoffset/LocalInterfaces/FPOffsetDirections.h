@@ -51,6 +51,10 @@ class FPOffsetDirections {
 
   void ComputeVertex(int vertex, QORRawCollint& triangles);
   void Shake(int vertex);
+  /// Where a surface folds back on itself, as at the rim of a sheet that is given from both sides, the vertex
+  /// lies between opposite offset vertices, and rounding would decide on which side of them. These lean a
+  /// little away from the surface.
+  void LeanOverFold(int vertex, const QORRawCollint& triangles);
 
   const FPOffset::Operand& _operand;
   const double _signedOffset, _sag, _maxRatio, _maxPlaneError, _shake;

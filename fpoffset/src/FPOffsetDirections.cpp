@@ -211,7 +211,29 @@ void FPOffsetDirections::ComputeVertex(int vertex, QORRawCollint& triangles) {
   Fan fan(*this, vertex, triangles);
   if (!fan.ComputeSingleDirection()) fan.ComputeFan();
   _vertices[vertex] = fan.GetResult();
+  LeanOverFold(vertex, triangles);
   if (_shake > 0) Shake(vertex);
+}
+
+void FPOffsetDirections::LeanOverFold(int vertex, const QORRawCollint& triangles) {
+  constexpr double Lean = 1e-6;  // of the distance, as for a shake
+  std::vector<QORMathVector>& directions = _vertices[vertex].directions;
+  const bool isFold = std::ranges::any_of(directions, [&](const QORMathVector& a) {
+    return std::ranges::any_of(directions, [&](const QORMathVector& b) {
+      return a * b < 0 && (a.Normalized() + b.Normalized()).Norm() < Lean;
+    });
+  });
+  if (!isFold) return;
+  // The mesh also has the shape of what vanishes beside the distance.
+  QORMathPoint origin, corners[3];
+  ThrowIfFailed(_operand.mesh->GetVertexPosition(vertex, origin));
+  QORMathVector inwards;  // nothing in the middle of a sheet
+  for (const int triangle : triangles) {
+    ThrowIfFailed(_operand.mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]));
+    for (const QORMathPoint& corner : corners)
+      inwards += (corner - origin).Normalized() / (2.0 * triangles.Size());
+  }
+  for (QORMathVector& direction : directions) direction -= (_signedOffset < 0 ? -Lean : Lean) * inwards;
 }
 
 void FPOffsetDirections::Shake(int vertex) {

@@ -1,6 +1,8 @@
 #include "FPOffsetUniteSolids.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 
 #include "PolyBoolean3DFileCoordinates.h"
 #include "PolyExceptionHR.h"
@@ -34,14 +36,15 @@ double GetArea(const QORPolyMeshImpl& mesh) {
   return area;
 }
 
-/// Returns the closed shells of a mesh, or the open ones. Those that are inside out are turned.
-MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const MeshShells& shells, bool isClosed,
-                   const std::vector<char>& isTurned) {
+/// Returns the shells of a mesh that a condition selects. Those that are inside out are turned.
+template <class Condition>
+MeshPtr TakeShells(const QORPolyMeshImpl& mesh, const MeshShells& shells, const std::vector<char>& isTurned,
+                   const Condition& isTaken) {
   const MeshPtr result = MakeMesh();
   int added;
   std::vector<int> vertices(mesh.GetNbVertices() + 1);  // of the result
   for (int triangle = 1; triangle <= mesh.GetNbTriangles(); ++triangle) {
-    if (shells.Get(triangle).isClosed != isClosed) continue;
+    if (!isTaken(shells.Get(triangle))) continue;
     int corners[3];
     ThrowIfFailed(mesh.GetTriangle(triangle, corners));
     for (int& corner : corners) {
@@ -76,20 +79,25 @@ double GetRounding(const QORPolyMeshImpl& mesh) {
   return most;
 }
 
-/// Unites solids that touch or overlap. Faces that lie on each other do so only up to rounding, and the
-/// offset would widen the cracks that an exact union leaves between them. Null if it fails.
-MeshPtr UniteWithoutCracks(const QORPolyMeshImpl& solids, double rounding) {
+/// Returns the tolerance with which solids are united.
+double GetTolerance(const QORPolyMeshImpl& mesh) {
   constexpr double LeastOfSize = 1e-5, TimesRounding = 10;  // below that, a tolerance leaves cracks
   QORMathBox box;
-  for (int vertex = 1; vertex <= solids.GetNbVertices(); ++vertex) {
+  for (int vertex = 1; vertex <= mesh.GetNbVertices(); ++vertex) {
     QORMathPoint position;
-    ThrowIfFailed(solids.GetVertexPosition(vertex, position));
+    ThrowIfFailed(mesh.GetVertexPosition(vertex, position));
     box.AddInside(position);
   }
+  return std::max(LeastOfSize * box.GetDiagonal().Norm(), TimesRounding * GetRounding(mesh));
+}
+
+/// Unites solids that touch or overlap. Faces that lie on each other do so only up to rounding, and the
+/// offset would widen the cracks that an exact union leaves between them. Null if it fails.
+MeshPtr UniteWithoutCracks(const QORPolyMeshImpl& solids, double tolerance) {
   QORPolyBodyBooleanOptions options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetDoTolerant(true);
-  options.SetOverlayingTolerance(std::max(LeastOfSize * box.GetDiagonal().Norm(), TimesRounding * rounding));
+  options.SetOverlayingTolerance(tolerance);
   const auto body = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(solids);
   QORPolyBody* united = nullptr;
   if (!body) return nullptr;
@@ -104,7 +112,7 @@ MeshPtr UniteWithoutCracks(const QORPolyMeshImpl& solids, double rounding) {
 
 }  // namespace
 
-zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVector& shift) {
+zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVector& shift, bool grows) {
   if (body.GetNbVolumes() != 0) return nullptr;
   const MeshPtr mesh = MakeMesh();
   ThrowIfFailed(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, nullptr));
@@ -113,10 +121,20 @@ zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVe
   const bool isAnyTurned = std::ranges::count(isTurned, true) > 0;
   if (!isAnyTurned && !shells.MayMeet()) return nullptr;
 
-  const MeshPtr solids = TakeShells(*mesh, shells, true, isTurned), moved = MakeMesh();
+  // A union loses what is thinner than its tolerance, as a sheet that is given from both sides. That has an
+  // offset of its own when it grows, and leaves nothing when it shrinks.
+  const double tolerance = GetTolerance(*mesh);
+  const auto isThick = [&](const MeshShells::Shell& shell) {
+    return shell.isClosed && 2 * std::abs(shell.volume) > tolerance * shell.area;
+  };
+  if (!isAnyTurned && std::ranges::none_of(shells.GetAll(), isThick)) return nullptr;
+  const auto isUnited = [&](const MeshShells::Shell& shell) {
+    return grows ? isThick(shell) : shell.isClosed;
+  };
+  const MeshPtr solids = TakeShells(*mesh, shells, isTurned, isUnited), moved = MakeMesh();
   const QORMathTransformation move(shift);
   ThrowIfFailed(QORPolyMeshCopier::Copy(*solids, &move, *moved));
-  MeshPtr united = UniteWithoutCracks(*moved, GetRounding(*solids));
+  MeshPtr united = UniteWithoutCracks(*moved, tolerance);
   if (!united) {
     united = MakeMesh();
     // The exact union moves them itself, since it knows from their digits how far a file has rounded them.
@@ -126,7 +144,8 @@ zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVe
   // Wherever solids touch or overlap, some of their surface has gone.
   constexpr double Rounding = 1e-12;
   if (!isAnyTurned && GetArea(*united) >= (1 - Rounding) * GetArea(*solids)) return nullptr;
-  ThrowIfFailed(QORPolyMeshCopier::Copy(*TakeShells(*mesh, shells, false, isTurned), &move, *united));
+  const MeshPtr others = TakeShells(*mesh, shells, isTurned, std::not_fn(isUnited));
+  ThrowIfFailed(QORPolyMeshCopier::Copy(*others, &move, *united));
   const auto result = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*united);
   if (!result) ThrowExceptionHR(E_FAIL);
   return result;

@@ -24,7 +24,7 @@ class QORPolyBodyFPOffset::Impl {
 
   HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation) {
     const QORMathVector shift = FindShift(body, nullptr);
-    const auto united = UniteSolids(body, -shift);
+    const auto united = UniteSolids(body, -shift, GetSide(options) > 0);
     const QORMathTransformation back(shift), placement = transformation ? *transformation * back : back;
     const Operand operand(united ? *united : body, united ? &placement : transformation,
                           options.GetOffsetValue());

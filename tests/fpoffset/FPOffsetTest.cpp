@@ -142,6 +142,29 @@ TEST(FPOffset, SolidsOfImperfectMeshesStaySolids) {
   }
 }
 
+/// They are solids without thickness, of which a union would leave nothing.
+TEST(FPOffset, SheetsFromBothSidesGrowIntoPlates) {
+  Random random(11);
+  const auto getSheet = [](double low, double high) {
+    return Soup{{{1, 2, low}, {3, 2, low}, {3, 2, high}, {1, 2, high}},
+                {{0, 1, 2}, {0, 2, 3}, {0, 3, 1}, {1, 3, 2}}};
+  };
+  Soup sheet = getSheet(4, 7);
+  const Soup cube = Box({0, 0, 0}, {4, 4, 4});
+  const double plate = GetRoundedVolume(sheet, 0.5);
+  const double fin = GetRoundedVolume(getSheet(2, 7), 0.5) / 2;  // what rises from the offset of the cube
+  for (const bool hasSameDiagonals : {false, true}) {
+    if (hasSameDiagonals) sheet.triangles = {{0, 1, 2}, {0, 2, 3}, {0, 2, 1}, {0, 3, 2}};
+    for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(random)}) {
+      const Soup alone = Moved(sheet, motion), onCube = Moved(Together({cube, sheet}), motion);
+      EXPECT_NEAR(Volume(Offset(alone, 0.5, false)), plate, 0.03 * plate);
+      EXPECT_NEAR(Volume(Offset(onCube, 0.5, false)), 125 + fin, 0.03 * fin);
+      EXPECT_NEAR(Volume(Offset(alone, -0.5, false)), 0, 1e-9);
+      EXPECT_NEAR(Volume(Offset(onCube, -0.5, false)), 27, 1e-9);
+    }
+  }
+}
+
 /// If solids were united after they have been turned, or far from the origin, they would touch only nearly.
 TEST(FPOffset, SolidsThatTouchGrowAlikeWhereverTheyArePut) {
   std::vector<QORMathPoint2D> circle;
