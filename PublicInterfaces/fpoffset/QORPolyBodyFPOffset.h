@@ -12,12 +12,12 @@
 ///
 /// In a body without volumes each closed shell is a solid, whatever lies beside it. One that is inside out is
 /// turned, and solids that touch or overlap are united first. An open surface gives the solid between itself
-/// and its offset.
+/// and its offset. One that is given from both sides is a solid without thickness, and grows on both.
 ///
 /// Bends stay sharp as far as the options allow, and are rounded beyond that. Beside a step that is much
-/// lower than the distance, the surface may come as near as four fifths of it. The result has a face for each
-/// connected piece that comes from the same cells, with edges where they meet, so other operators take it for
-/// the solid that it is. Copies of an operator share its options and its result.
+/// lower than the distance, the surface may come as near as three quarters of it. The result has a face for
+/// each connected piece that comes from the same cells, with edges where they meet, so other operators take
+/// it for the solid that it is. Copies of an operator share its options and its result.
 class QOR_EXPORT QORPolyBodyFPOffset {
  public:
   class QOR_EXPORT Options {
