@@ -2,6 +2,7 @@
 
 #include "FPOffsetBlocSupplier.h"
 #include "PolyExceptionHR.h"
+#include "QORTolerance.h"
 
 namespace Poly::FPOffset {
 
@@ -121,7 +122,10 @@ QORMathVector BlocSupplier::BarBlocBuilder::GetAheadOfBlade() const {
         const QORMathVector toCorner = _mesh.points[corner] - origin;
         inwards[i] = (toCorner - (toCorner * along) * along).Normalized();
       }
-  const bool isConvex = _supplier._side * orientation * ((along ^ inwards[0]) * inwards[1]) < 0;
+  // The rim of a sheet that is given from both sides counts as convex but for rounding. If it is the end of a
+  // slit instead, what the ridge adds lies in the solid.
+  constexpr double Noise = QORGetDefaultTolerance().GetNumericEpsilon();
+  const bool isConvex = _supplier._side * orientation * ((along ^ inwards[0]) * inwards[1]) <= Noise;
   if (!isConvex || inwards[0] * inwards[1] <= 0) return {};
   return -(inwards[0] + inwards[1]).Normalized();
 }
