@@ -96,7 +96,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   };
   /// Tells what stands in the way from a to b, which is straight in the given space and cut into equal steps.
   /// With `isLeaving`, a lies inside an obstacle or touches it: then only what is entered stands in the way.
-  /// The base knows nothing.
+  /// The base knows nothing. A class that accepts what the checker above it refuses overrides this as well:
+  /// otherwise such a thing still stands in the way.
   virtual OpenWay FindOpenWay(const QORPolyPPCartesianProduct& /*space*/, const QORPolyPPPosition& /*a*/,
                               const QORPolyPPPosition& /*b*/, unsigned /*nbSteps*/, bool /*isLeaving*/) {
     return {};

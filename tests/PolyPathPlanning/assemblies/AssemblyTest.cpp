@@ -396,12 +396,26 @@ TEST_F(Assembly, RulesOfADerivedCheckerCountBetweenConfigurations) {
       return std::abs(q[1]) < 1 ? Collision(Clash) : AssemblyChecker::TestConfiguration(q, measure);
     }
   };
+  struct ThroughWalls : AssemblyChecker {
+    using AssemblyChecker::AssemblyChecker;
+    Collision TestConfiguration(const QORPolyPPPosition& q, unsigned char measure) override {
+      return AssemblyChecker::TestConfiguration(q, measure) == Clash ? AllowedPenetration : Free;
+    }
+    OpenWay FindOpenWay(const QORPolyPPCartesianProduct&, const QORPolyPPPosition&, const QORPolyPPPosition&,
+                        unsigned, bool) override {
+      return {};
+    }
+  };
   QORPolyAssemblyPathPlanning3D problem(scene, part, 5, 0);
   problem.SetClashSolver(&clash);
-  const auto own = zul::MakeShared<WithBand>(problem);
-  const auto from = problem.Convert(Shift(5, -5, 0)), to = problem.Convert(Shift(5, 5, 0));
+  const AssemblyChecker& checker = *problem.GetChecker().CastToAssemblyChecker();
+  const auto from = problem.Convert(Shift(5, -5, 0)), to = problem.Convert(Shift(5, 5, 0)),
+             behind = problem.Convert(Shift(-5, -5, 0));
   EXPECT_LT(problem.GetChecker().TestConfigurations(*from, *to), Checker::Clash);
-  EXPECT_EQ(own->TestConfigurations(*from, *to), Checker::Clash);
+  EXPECT_EQ(zul::MakeShared<WithBand>(checker, problem)->TestConfigurations(*from, *to), Checker::Clash);
+  EXPECT_EQ(problem.GetChecker().TestConfigurations(*from, *behind), Checker::Clash);
+  EXPECT_EQ(zul::MakeShared<ThroughWalls>(checker, problem)->TestConfigurations(*from, *behind),
+            Checker::AllowedPenetration);
 }
 
 // Starts and targets are taken as free, also where the operator refuses them.
