@@ -275,6 +275,17 @@ TEST(Contacts, PinsThinnerThanTheirAccuracyClashWhereTheyGoThrough) {
     }
 }
 
+TEST(Contacts, APlateSunkByLessThanBothAccuraciesTouches) {
+  constexpr double Sag = 0.1;
+  const BodyPtr block = MakeBodyWithSag(Box({-20, -20, -5}, {20, 20, 5}), Sag);
+  for (const auto& [depth, type] :
+       {std::pair(0.15, Record::Contact), {0.19, Record::Contact}, {0.25, Record::Clash}}) {
+    Scene scene({block, MakeBodyWithSag(Box({-3, -3, 5 - depth}, {3, 3, 5}), Sag)}, Turn);
+    QORPolyInterfClashContactOper oper;
+    EXPECT_EQ(GetType(oper, scene), type) << depth;
+  }
+}
+
 TEST(Contacts, WhatFitsExactlyTouches) {
   constexpr int N = Voxels::N;
   Random random(5);

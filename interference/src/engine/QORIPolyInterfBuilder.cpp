@@ -25,34 +25,25 @@ std::array<QORMathVector, 3> GetWaysOut(const QORPolyInterfDecoratedTriangle& tr
   return ways;
 }
 
-/// Moves the corners of a triangle along their ways. Returns false if the triangle disappears, because a side
-/// turns round.
+/// Moves the corners of a triangle along their ways. Returns false if the triangle disappears, because sides
+/// turn round.
 ///
-/// Where only one side does, and its ends come towards each other, the triangle runs along a pin that is
-/// thinner than the way. Such a pin does not disappear: the triangle goes as far as the middle of the pin,
-/// and keeps half of its width there.
-bool Move(std::array<QORMathPoint, 3>& corners, const std::array<QORMathVector, 3>& ways, double offset) {
-  constexpr double LeastShare = 0.1;  // of the longer way, for an end that comes towards the other
-  double share = 1;                   // of the way to the middle
+/// Where only one does, the triangle runs along a pin that is thinner than the way. Such a pin does not
+/// disappear: the triangle goes all the way, but gets no narrower than `leastWidth`.
+bool Move(std::array<QORMathPoint, 3>& corners, const std::array<QORMathVector, 3>& ways, double offset,
+          double leastWidth) {
+  double share = 1;  // of the ways' parts along `across`
   QORMathVector across;
   for (int k = 0; k < 3; ++k) {
     const int next = (k + 1) % 3;
     const QORMathVector side = corners[next] - corners[k];
-    const double forth = side * ways[k] * offset, back = -(side * ways[next]) * offset;
-    if (forth + back <= side * side) continue;
-    if (share < 1 || std::min(forth, back) < LeastShare * std::max(forth, back)) return false;
-    share = side * side / (forth + back);
+    const double closing = side * (ways[k] - ways[next]) * offset;
+    if (closing <= side * side) continue;
+    if (share < 1) return false;
+    share = std::max(0.0, side * side - leastWidth * side.Norm()) / closing;
     across = side.Normalized();
   }
-  const QORMathVector along = ((corners[1] - corners[0]) ^ (corners[2] - corners[0]) ^ across).Normalized();
-  for (int k = 0; k < 3; ++k) {
-    QORMathVector way = ways[k];
-    if (share < 1) {
-      const QORMathVector lengthwise = along * (way * along), sideways = across * (way * across) * 0.5;
-      way = lengthwise + (way - lengthwise - sideways) * share;
-    }
-    corners[k] += way * offset;
-  }
+  for (int k = 0; k < 3; ++k) corners[k] += (ways[k] - across * (ways[k] * across) * (1 - share)) * offset;
   return true;
 }
 
@@ -243,12 +234,14 @@ void QORIPolyInterfBuilder::IsOffsetTrianglePairClashing(Triangle& first, Triang
   if ((flags.bits | OffsetFlags::Meet) == OffsetFlags::All) return;
 
   const std::array<QORMathVector, 3> waysOut[2] = {GetWaysOut(first), GetWaysOut(second)};
+  const double leastCut = _tolerance.GetResolution();
+  // A cut across one side of a pin runs over two triangles, and must be longer than that in one of them.
+  const double leastWidth = 3 * leastCut;
   const auto clashesAfter = [&](double offsetOfFirst, double offsetOfSecond) {
     TrianglePair moved = pair;
-    if (!Move(moved.corners[0], waysOut[0], offsetOfFirst) ||
-        !Move(moved.corners[1], waysOut[1], offsetOfSecond))
-      return false;
-    return IsTrianglePairClashing(moved, _tolerance.GetResolution());
+    return Move(moved.corners[0], waysOut[0], offsetOfFirst, leastWidth) &&
+           Move(moved.corners[1], waysOut[1], offsetOfSecond, leastWidth) &&
+           IsTrianglePairClashing(moved, leastCut);
   };
   const bool isSurfacic[2] = {_bodies[0]->IsSurfacic(), _bodies[1]->IsSurfacic()};
   if (!isSurfacic[0] && !isSurfacic[1]) {
