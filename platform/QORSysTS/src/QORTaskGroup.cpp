@@ -33,7 +33,7 @@ struct Poly::ThreadLimit::Team {
 
   int size;
 #ifndef QOR_PLAIN_THREADS
-  tbb::task_arena arena{size, /*reserved_for_masters=*/1};  ///< gets its threads when it is first used
+  tbb::task_arena arena;
 #endif
 };
 
@@ -87,7 +87,7 @@ int GetNbCores() {
 class FreeArenas {
  public:
   struct Arena {
-    tbb::task_arena threads{GetNbCores(), /*reserved_for_masters=*/1};
+    tbb::task_arena threads;
     std::unique_ptr<Arena> next;
   };
 
@@ -112,19 +112,26 @@ class FreeArenas {
   std::unique_ptr<Arena> _first;
 };
 
+template <class Stage>
+void RunInArena(tbb::task_arena& arena, int nbThreads, const Stage& stage) {
+  // One that was left to begin by itself, and ran out of memory then, would stand still at the next attempt.
+  if (!arena.is_active()) arena.initialize(nbThreads, /*reserved_for_masters=*/1);
+  arena.execute(stage);
+}
+
 /// Runs a parallel stage in an arena, whose slots are the thread ids. A thread that comes from outside gets
 /// an arena of its own, and the workers divide themselves between these. So it never waits for a place that
 /// others hold, who may in turn be waiting for something that it has locked.
 template <class Stage>
 void RunInArena(const Stage& stage) {
-  if (currentTeam) return currentTeam->arena.execute(stage);
+  if (currentTeam) return RunInArena(currentTeam->arena, currentTeam->size, stage);
   if (insideTask) return stage();
   static FreeArenas& arenas = *new FreeArenas;
   struct Loan {
     std::unique_ptr<FreeArenas::Arena> arena = arenas.Take();
     ~Loan() { arenas.GiveBack(std::move(arena)); }
   } loan;
-  loan.arena->threads.execute(stage);
+  RunInArena(loan.arena->threads, GetNbCores(), stage);
 }
 
 unsigned Slot() { return static_cast<unsigned>(tbb::this_task_arena::current_thread_index()); }
