@@ -135,8 +135,9 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
 /// other, but not by faces that are there once more.
 TEST(LostParts, PlatesInTheSamePlanesAllCount) {
   const Soup plate = Box({0, 0, 0}, {10, 10, 1}), overlapping = Reversed(Box({5, 2, 0}, {15, 8, 1}));
-  Soup open = overlapping;
+  Soup open = overlapping, post = Box({1, 3, 1}, {2, 7, 3});
   open.triangles.pop_back();
+  post.triangles.pop_back();
   const Soup hollow = Together({plate, Reversed(Box({6, 3, 0.25}, {9, 7, 0.75}))}),
              top{{{0, 0, 1}, {10, 0, 1}, {10, 10, 1}, {0, 10, 1}, {5, 5, 1}},
                  {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
@@ -148,6 +149,8 @@ TEST(LostParts, PlatesInTheSamePlanesAllCount) {
   } cases[] = {
       {{plate, overlapping}, 130},
       {{plate, open}, 130},
+      {{Together({plate, open})}, 130},  // in one face
+      {{Together({post, Reversed(Box({0, 3, 1}, {2, 5, 4}))})}, 16},
       {{hollow, Box({5, 0, 0}, {15, 10, 1})}, 150},
       {{hollow, top, bottom}, 94},
       {{plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})}, 300},

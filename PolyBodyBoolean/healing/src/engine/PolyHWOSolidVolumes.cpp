@@ -69,8 +69,8 @@ class SolidVolumes::Walls {
       if (!IsPermanentRef(face, triangle)) return;
       Wall& wall = _walls[std::minmax(back, front)];
       const double area = GetTriangleArea(face, triangle);
-      if (IsLid(face, triangle)) {
-        wall.lids += area;
+      if (PartsNothing(face, triangle)) {
+        wall.silent += area;
       } else {
         wall.given += area;
         wall.isDeclared |= IsDeclared(face, triangle);
@@ -78,11 +78,10 @@ class SolidVolumes::Walls {
         if (const Origin* const origin = FindOrigin(face, triangle); origin && _turns[origin->sheet] == 0)
           wall.undecided += area;
         if (MayBeTurnedWrongly(face, triangle)) wall.turned += area;
-        if (!HasVolumeInFiliation(face, triangle) && CountTurns(face, triangle) == 0) wall.cancelled += area;
       }
     });
     for (auto& [sides, wall] : _walls)
-      if (IsRounding(wall.given, wall.lids) ||
+      if (IsRounding(wall.given, wall.silent) ||
           (sides.first == OuterVolume && IsSheetWithLid(wall, _spaces[sides.second].size))) {
         wall.given = 0;
         wall.turns.clear();
@@ -98,9 +97,11 @@ class SolidVolumes::Walls {
       return std::ranges::find(_lids, sheet.face->id) != _lids.end();
     });
   }
-  /// Returns true if the triangle bounds nothing by itself: a lid, or where the skin and a cavity cancel.
+  /// Returns true if the triangle says nothing of what it parts: a lid, or a place where sheets cancel. That
+  /// is where a tolerance joins the skin and a cavity, and where solids overlap of which one is inside out.
   bool PartsNothing(QORPolyOverlayFace* face, int triangle) const {
-    return IsLid(face, triangle) || CountTurns(face, triangle) == 0;
+    return IsLid(face, triangle) ||
+           (!HasVolumeInFiliation(face, triangle) && CountTurns(face, triangle) == 0);
   }
   bool IsSolid(unsigned volume) const { return volume < _numbers.size() && _numbers[volume] > 0; }
   /// Returns true if the volume is neither solid nor a mere film.
@@ -124,12 +125,11 @@ class SolidVolumes::Walls {
  private:
   /// What parts two volumes, in areas.
   struct Wall {
-    double given = 0;             ///< of what came in
+    double given = 0;             ///< of what came in and says what it parts
     std::map<int, double> turns;  ///< of that, by how much more often what came in encloses the higher volume
-    double cancelled = 0;         ///< of what came in, where sheets cancel each other
     double turned = 0;            ///< of what came in turned otherwise than most of its sheet
     double undecided = 0;         ///< of what came in, where its sheet turns both ways
-    double lids = 0;              ///< of the rest
+    double silent = 0;            ///< of the rest: lids, and places where sheets cancel
     bool isDeclared = false;      ///< some of it bounds a declared volume
   };
 
@@ -164,7 +164,7 @@ class SolidVolumes::Walls {
   /// Returns true for a nearly flat sheet that has got a lid over its own border. It bounds nothing.
   static bool IsSheetWithLid(const Wall& wall, double volume) {
     constexpr double SimilarAreas = 1.1, Flat = 1e-3;  // as a share of the width
-    return wall.given < SimilarAreas * wall.lids && volume < Flat * std::pow(wall.lids, 1.5);
+    return wall.given < SimilarAreas * wall.silent && volume < Flat * std::pow(wall.silent, 1.5);
   }
 
   /// The sheet in which a triangle came in, or null.
@@ -308,13 +308,12 @@ class SolidVolumes::Walls {
   /// only goes with the neighbour behind the largest of them.
   void ComputeNumbers() {
     struct Way {
-      double given, lids;
+      double given, silent;
       unsigned from, to;
       int rise;
-      bool isSkin;       ///< one side of what came in, not both
       bool isUndecided;  ///< solid on one side, space on the other
       bool operator<(const Way& other) const {
-        return std::tie(given, lids) < std::tie(other.given, other.lids);
+        return std::tie(given, silent) < std::tie(other.given, other.silent);
       }
     };
     std::vector<std::vector<Way>> ways(OuterVolume + 1);
@@ -322,10 +321,9 @@ class SolidVolumes::Walls {
       const auto& [low, high] = sides;
       if (high >= ways.size()) ways.resize(high + 1);
       const int rise = GetRise(wall);
-      const bool isSkin = 2 * wall.cancelled < wall.given;
       const bool isUndecided = 2 * wall.undecided > wall.given;
-      ways[low].push_back({wall.given, wall.lids, low, high, rise, isSkin, isUndecided});
-      ways[high].push_back({wall.given, wall.lids, high, low, -rise, isSkin, isUndecided});
+      ways[low].push_back({wall.given, wall.silent, low, high, rise, isUndecided});
+      ways[high].push_back({wall.given, wall.silent, high, low, -rise, isUndecided});
     }
     _numbers.assign(ways.size(), 0);
     std::vector<bool> isKnown(ways.size());
@@ -336,9 +334,9 @@ class SolidVolumes::Walls {
       open.pop();
       if (isKnown[way.to]) continue;
       isKnown[way.to] = true;
-      _numbers[way.to] = way.from == OuterVolume && way.isSkin ? std::max(1, way.rise)
-                         : way.isUndecided                     ? !IsSolid(way.from)
-                                                               : _numbers[way.from] + way.rise;
+      _numbers[way.to] = way.from == OuterVolume && way.given > 0 ? std::max(1, way.rise)
+                         : way.isUndecided                        ? !IsSolid(way.from)
+                                                                  : _numbers[way.from] + way.rise;
       for (const Way& next : ways[way.to]) open.push(next);
     }
     // Whatever the other walls say, a declared volume lies behind its faces.
