@@ -257,7 +257,8 @@ class SolidVolumes::Walls {
       sheet.sides[isReversed].insert(back);
       sheet.sides[!isReversed].insert(front);
       Areas& whole = wholes[bodies[volume]];
-      // Where sheets lie on each other, one of them may well turn the other way.
+      // Where sheets lie on each other, one of them may well turn the other way. Blocks with flush sides need
+      // this if half of the triangles of one are turned over.
       const bool isTurned = origin->wasTurned && LiesAlone(face, triangle);
       for (Areas* areas : {&sheet, &whole}) {
         areas->all += area;
@@ -339,14 +340,16 @@ class SolidVolumes::Walls {
                                                                   : _numbers[way.from] + way.rise;
       for (const Way& next : ways[way.to]) open.push(next);
     }
-    // Whatever the other walls say, a declared volume lies behind its faces.
+    // Whatever the other walls say, a declared volume lies behind its faces. Overlapping ones need this where
+    // half of their triangles are turned over.
     for (const auto& [sides, wall] : _walls)
       if (sides.first == OuterVolume && wall.isDeclared) _numbers[sides.second] = 1;
   }
 
   /// Returns true for the space between sheets that lie on each other but for the rounding of their points.
   bool IsFilm(unsigned volume) const { return _spaces[volume].thickness <= RoundingOfFloats * _size; }
-  /// What lies between volumes that are alike is like them.
+  /// What lies between volumes that are alike is like them. Otherwise solids that touch or coincide in
+  /// slanted planes, with points as files round them, come out in more volumes than they are.
   void SettleFilms() {
     std::vector<std::array<bool, 2>> besides(_spaces.size());
     for (const auto& [sides, wall] : _walls)
