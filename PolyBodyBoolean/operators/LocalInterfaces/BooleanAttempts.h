@@ -20,6 +20,7 @@ struct BooleanAttempt {
     WithoutThinTriangles,  ///< in passes; triangles go that are much thinner than the tolerance
     Simplified,            ///< in passes, after the operands have lost detail much smaller than the tolerance
     WithinRounding,        ///< in passes, taking for equal what differs by rounding only
+    WithoutOverlay,        ///< the exact boolean of the triangles; for plain solids and requests
     OnExactPoints          ///< as `BetweenOperands`, but each operand is always cut along itself, too
   };
 
@@ -71,6 +72,7 @@ struct AttemptReport {
   KeySet<Triangle> lostWalls;    ///< for which it was refused
   bool hasCrushedSolid = false;  ///< by losing these walls, an operand has lost most of its volume
   double rounding = 0;           ///< of the operands' coordinates, as far as it is to be expected
+  bool hasPlainSolids = false;   ///< neither operand has a free cell, or texture coordinates
 };
 
 /// Returns the attempt that follows these, or nothing. Looks at no body.

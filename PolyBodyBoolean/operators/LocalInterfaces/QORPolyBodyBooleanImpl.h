@@ -79,6 +79,8 @@ class QORPolyBodyBooleanImpl {
   /// Builds the result straight from the contacts, by the rules of the tolerant boolean.
   HRESULT BuildByRules(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                        QORPolyBoolean::BooleanOperation operation);
+  HRESULT BuildWithoutOverlay(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                              QORPolyBoolean::BooleanOperation operation);
 
   QORPolyBodyBooleanOptions _options;           ///< as the caller has set them
   std::unique_ptr<QORPolyOverlayDebug> _debug;  ///< null unless somebody watches

@@ -15,18 +15,35 @@ using Way = BooleanAttempt::Way;
 /// So often an attempt is repeated that has lost a wall. One may bring out a wall that another had kept.
 constexpr int MostRepeats = 4;
 
-/// The ways in the order in which they follow each other, with a tolerance and without one.
+/// The ways with a tolerance, in the order in which they follow each other.
 constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::JoiningCorners, Way::WithoutThinTriangles,
                                 Way::Simplified};
-constexpr Way ExactWays[] = {Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints};
 
-std::optional<Way> GetNextWay(const AttemptReport& last, std::span<const Way> ways) {
-  auto next = std::ranges::find(ways, last.attempt.way) + 1;
-  // An operand that contradicts itself has to be cut along itself, too.
-  if (last.attempt.way == Way::BetweenOperands && last.refusal == Refusal::Numbers) return Way::OnExactPoints;
+std::optional<Way> GetNextTolerantWay(const AttemptReport& last) {
+  auto next = std::ranges::find(TolerantWays, last.attempt.way) + 1;
   // Thin triangles do no harm before the first cut.
-  if (last.refusal == Refusal::FirstCut && next != ways.end() && *next == Way::WithoutThinTriangles) ++next;
-  return next == ways.end() ? std::nullopt : std::optional(*next);
+  if (last.refusal == Refusal::FirstCut && next != std::end(TolerantWays) &&
+      *next == Way::WithoutThinTriangles)
+    ++next;
+  return next == std::end(TolerantWays) ? std::nullopt : std::optional(*next);
+}
+
+/// Only an overlay knows cells that do not bound a solid, and makes meshes that the caller can edit.
+bool NeedsOverlay(const Options& asked) {
+  constexpr int dimensions[] = {0, 1, 2, 3};
+  return asked.GetGMTolerance() || asked.DoBuildEditableResult() ||
+         std::ranges::any_of(dimensions, [&](int dimension) {
+           return asked.DoKeepDividing(dimension) || asked.DoKeepExternal(dimension) ||
+                  asked.DoKeepFull(dimension, 2) || asked.DoKeepFull(dimension, 3);
+         });
+}
+
+std::optional<Way> GetNextExactWay(const Options& asked, const AttemptReport& last, bool hasPlainSolids) {
+  // An operand that contradicts itself has to be cut along itself, too.
+  if (last.attempt.way == Way::BetweenOperands && last.refusal != Refusal::Numbers)
+    return Way::WithinRounding;
+  if (last.attempt.way != Way::BetweenOperands && last.attempt.way != Way::WithinRounding) return {};
+  return hasPlainSolids && !NeedsOverlay(asked) ? Way::WithoutOverlay : Way::OnExactPoints;
 }
 
 /// Where needless vertices have gone, faces that miss each other by rounding only can look as if an operand
@@ -66,6 +83,7 @@ const char* Describe(Way way) {
                                    "in passes, without thin triangles",
                                    "in passes, with simplified operands",
                                    "in passes, within rounding",
+                                   "on exact points, without an overlay",
                                    "on exact points"};
   return texts[way];
 }
@@ -119,8 +137,8 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
     const bool isRepeated = needsAllVertices || (last.refusal == Refusal::Wall && nbRepeats <= MostRepeats &&
                                                  last.attempt.way != Way::Simplified);
     way = isRepeated   ? last.attempt.way
-          : isTolerant ? GetNextWay(last, TolerantWays)
-                       : GetNextWay(last, ExactWays);
+          : isTolerant ? GetNextTolerantWay(last)
+                       : GetNextExactWay(asked, last, made.front().hasPlainSolids);
     if (!way) return {};
     next.sparedWalls = last.attempt.sparedWalls;
     for (const Triangle& wall : last.lostWalls) next.sparedWalls.Insert(wall);
@@ -130,7 +148,8 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
   next.way = *way;
   next.options = GetOptions(asked, *way, rounding);
   if (needsAllVertices) next.options.SetDisableDecimation(true);
-  next.isBeforeExactPoints = !isTolerant && !asked.DoGriddedArithmetic() && way != Way::OnExactPoints;
+  next.isBeforeExactPoints =
+      !isTolerant && !asked.DoGriddedArithmetic() && way != Way::OnExactPoints && way != Way::WithoutOverlay;
   next.wallThickness = isTolerant ? asked.GetOverlayingTolerance() : 0;
   next.looksForLostWallsEarly = isTolerant && nbRepeats < MostRepeats;
   return next;

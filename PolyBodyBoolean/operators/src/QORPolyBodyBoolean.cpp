@@ -129,19 +129,12 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyBoolean::GetResult(QORPolyBodyNaryObserve
 HRESULT QORPolyBodyBoolean::RunLegacyRoute(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
                                            QORPolyBodyNaryObserver* observer) {
   if (_implementation->GetOperands().size() < 2) return E_FAIL;
-  // This route knows its operands as 0 and 1, whatever their tags.
-  QORPolyBodyOperandInfo operands[] = {_implementation->GetOperands()[0], _implementation->GetOperands()[1]};
-  for (const int i : {0, 1}) operands[i].tag = i;
-  QORPolyBodyGriddedBoolean boolean(*operands[0].body, operands[0].transformation, *operands[1].body,
-                                    operands[1].transformation);
+  const QORPolyBodyOperandInfo &a = _implementation->GetOperands()[0], &b = _implementation->GetOperands()[1];
+  QORPolyBodyGriddedBoolean boolean(*a.body, a.transformation, *b.body, b.transformation);
   boolean.SetProgressCallback(_implementation->GetProgressCallback());
   std::optional<Poly::ThreadLimit> limit;
   if (_implementation->GetOptions().DoDisableMultithreading()) limit.emplace(1);
-  if (observer) observer->Begins(operands);
-  const HRESULT code = boolean.Run(operation, result, observer);
-  if (observer && result) observer->Result(result, operands[0].transformation);
-  if (observer) observer->Ends(code);
-  return code;
+  return boolean.Run(operation, result, observer);
 }
 
 void QORPolyBodyBoolean::RestartCapture() {

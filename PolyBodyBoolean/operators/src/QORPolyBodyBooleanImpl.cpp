@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "JoinedMesh.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayDebugLine.h"
@@ -12,8 +13,10 @@
 #include "PolyOverlaySelfContacts.h"
 #include "PolyOverlaySolidWalls.h"
 #include "PolyStoppableStep.h"
+#include "PolyThreadLimit.h"
 #include "QORGetEnv.h"
 #include "QORPolyBodyBooleanObserver.h"
+#include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
@@ -41,6 +44,19 @@ using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
 MeshPtr JoinFaces(const QORPolyBody& body, const QORMathTransformation* transformation) {
   const MeshPtr mesh = MeshPtr::Attach(QORPolyMeshImpl::New());
   return SUCCEEDED(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation)) ? mesh : nullptr;
+}
+
+bool HasTexture(const QORPolyBody& body) {
+  return std::ranges::any_of(body.GetFaces(), [](const QORPolyFace* face) {
+    return face->GetMesh() && face->GetMesh()->GetVertexTextureCoordLayer();
+  });
+}
+
+bool IsClosed(const QORPolyBody& body) {
+  Poly::Bodies::JoinedMesh joined;
+  if (FAILED(joined.Build(body))) return false;
+  joined.JoinByPosition(/*onlyOpen=*/true);
+  return joined.IsBalanced();
 }
 
 std::optional<double> GetSag(const QORPolyBody& body) {
@@ -167,6 +183,7 @@ HRESULT QORPolyBodyBooleanImpl::Make(Attempt attempt, QORPolyBodyBooleanObserver
 
 HRESULT QORPolyBodyBooleanImpl::Cut() {
   AttemptReport& report = _reports.back();
+  if (report.attempt.way == Attempt::WithoutOverlay) return S_OK;  // each result is computed by itself
   _isOverlayUsedUp = false;
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(report.attempt, _debug.get());
@@ -181,8 +198,13 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
   };
   const HRESULT code = Poly::RunStoppably(GetProgressOfAttempt().get(), cut);
   if (code == E_ABORT) return Stop();
-  if (_reports.size() == 1 && !_options.DoTolerant() && GetOverlay())
+  if (_reports.size() == 1 && !_options.DoTolerant() && GetOverlay()) {
     report.rounding = PolyOverlay::GetBoxScale(*GetOverlay());
+    report.hasPlainSolids =
+        std::ranges::all_of(GetOverlay()->GetOperands(), [](const QORPolyOverlayOperand* operand) {
+          return operand->dimensions == QORPolyOverlayOperand::Solids && !HasTexture(*operand->body);
+        });
+  }
   if (SUCCEEDED(code)) return code;
 
   const bool hasLostWall = _builder->FindLostWalls({}, report.lostWalls);
@@ -218,7 +240,9 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
     _captureObserver->ReactToGetResult(operation, observer);
     observer = _captureObserver;
   }
-  if (!IsProvided(operation) || !GetOverlay()) return E_FAIL;
+  const bool isWithoutOverlay = !_reports.empty() && _reports.back().attempt.way == Attempt::WithoutOverlay;
+  if (!IsProvided(operation) || !(GetOverlay() || isWithoutOverlay)) return E_FAIL;
+  if (isWithoutOverlay) return BuildWithoutOverlay(result, observer, operation);
   if (!HasInsides(operation)) return Refuse(E_FAIL, Refusal::Sheet);
   // What is left reports nothing by itself.
   const auto progress = zul::MakeShared<QORProgressCallback>(GetProgressOfAttempt().get(), 100, 100);
@@ -283,6 +307,25 @@ HRESULT QORPolyBodyBooleanImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyNa
   const HRESULT code = QORPolyOverlayBooleanOperatorTol(operation, observer)
                            .BuildResult(*GetOverlay(), _builder->GetTransformation(), result, _debug.get());
   return FAILED(code) ? Refuse(code, Refusal::Result) : result ? S_OK : code;
+}
+
+HRESULT QORPolyBodyBooleanImpl::BuildWithoutOverlay(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                                                    QORPolyBoolean::BooleanOperation operation) {
+  // It would take a hole that the other operand covers for a part of the surface.
+  for (const int i : {0, 1})
+    if (!IsClosed(*_operands[i].body)) return Refuse(E_FAIL, Refusal::Numbers);
+  QORPolyBodyGriddedBoolean boolean(*_operands[0].body, _operands[0].transformation, *_operands[1].body,
+                                    _operands[1].transformation);
+  boolean.ReplaceOverlay(_operands[0].tag, _operands[1].tag,
+                         _options.IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid));
+  boolean.SetProgressCallback(GetProgressOfAttempt().get());
+  std::optional<Poly::ThreadLimit> limit;
+  if (_options.DoDisableMultithreading()) limit.emplace(1);
+  const HRESULT code = boolean.Run(operation, result, observer);
+  if (code == E_ABORT) return Stop();
+  if (FAILED(code)) return Refuse(code, Refusal::Result);
+  TellOfAttempt("it has made the result");
+  return code;
 }
 
 // ---- the mesh route ----

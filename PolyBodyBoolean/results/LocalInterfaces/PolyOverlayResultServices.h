@@ -27,6 +27,10 @@ std::vector<Origin> CollectOperandCellsFromSet(std::span<QORPolyOverlayCell* con
 /// out.
 void NotifyCellEnd(QORPolyBodyNaryObserver& observer, QORPolyCell* result, std::span<const Origin> origins);
 
+/// Goes from triangle to triangle as long as that leads nearer to the target, or until one holds it up to
+/// rounding.
+int WalkTowards(const QORIPolyMesh& mesh, int triangle, const QORMathPoint& target);
+
 /// Inserts the indices of all operands.
 void CollectOperandIds(const QORPolyBodyOverlay& overlay, QORSetOfInt& indices);
 /// Returns a tag that is positive and higher than those of all operands.

@@ -1,6 +1,7 @@
 #include "PolyOverlayResultServices.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -20,6 +21,7 @@
 #include "QORPolyMeshImpl.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolySqDistanceMin.h"
 #include "QORPolySurfaceVertexLine.h"
 
 namespace PolyOverlay {
@@ -82,6 +84,39 @@ HRESULT GetCellPoints(const QORPolyOverlayPoint* point, QORPolyCellPoint cellPoi
     }
   }
   return S_OK;
+}
+
+namespace {
+
+double GetSquareDistance(const QORIPolyMesh& mesh, int triangle, const QORMathPoint& target) {
+  QORMathPoint a, b, c;
+  double square = std::numeric_limits<double>::max(), weights[3];
+  if (SUCCEEDED(mesh.GetTrianglePoints(triangle, a, b, c)))
+    Poly::SqDistanceMin::PointTriangle(target, a, b, c, square, weights[0], weights[1], weights[2], square);
+  return square;
+}
+
+}  // namespace
+
+int WalkTowards(const QORIPolyMesh& mesh, int triangle, const QORMathPoint& target) {
+  constexpr double SquareRounding = 1e-24;
+  const double enough = SquareRounding * (target - QORMathPoint()).SquareNorm();
+  double nearest = GetSquareDistance(mesh, triangle, target);
+  QORRawCollint around;
+  int corners[3];
+  for (int last = 0;
+       nearest > enough && last != triangle && SUCCEEDED(mesh.GetTriangle(triangle, corners));) {
+    last = triangle;
+    for (const int corner : corners) {
+      mesh.GetTriangleNeighborsOfVertex(corner, around);
+      for (const int next : around)
+        if (const double square = GetSquareDistance(mesh, next, target); square < nearest) {
+          nearest = square;
+          triangle = next;
+        }
+    }
+  }
+  return triangle;
 }
 
 zul::SharedPtr<QORPolyBody> NewResultBody(const QORPolyBodyOverlay& overlay, const QORSetOfInt& operands,

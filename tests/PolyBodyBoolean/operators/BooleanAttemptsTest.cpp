@@ -6,6 +6,7 @@
 #include "Holes.h"
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
+#include "QORPolyBodySelfIntersector.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"
 
@@ -17,7 +18,7 @@ using Way = BooleanAttempt::Way;
 
 TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   constexpr double Tolerance = 0.1;
-  enum Request { Exact, Decimated, Gridded, Tolerant, InOneRun, Unfiltered };
+  enum Request { Exact, OfSheets, KeepingWalls, Decimated, Gridded, Tolerant, InOneRun, Unfiltered };
   const struct {
     Request request;
     Refusal first, others;
@@ -26,17 +27,23 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       {Exact,
        Refusal::Result,
        Refusal::Passes,
+       {Way::BetweenOperands, Way::WithinRounding, Way::WithoutOverlay}},
+      {Exact, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::WithoutOverlay}},
+      // Only an overlay knows cells that bound no solid.
+      {OfSheets,
+       Refusal::Result,
+       Refusal::Passes,
        {Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
-      {Exact, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::OnExactPoints}},
+      {KeepingWalls, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::OnExactPoints}},
       // With all vertices it tells whether an operand is to blame.
       {Decimated,
        Refusal::Numbers,
        Refusal::Numbers,
-       {Way::BetweenOperands, Way::BetweenOperands, Way::OnExactPoints}},
+       {Way::BetweenOperands, Way::BetweenOperands, Way::WithoutOverlay}},
       {Decimated,
        Refusal::Numbers,
        Refusal::Result,
-       {Way::BetweenOperands, Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
+       {Way::BetweenOperands, Way::BetweenOperands, Way::WithinRounding, Way::WithoutOverlay}},
       {Exact, Refusal::Stopped, Refusal::None, {Way::BetweenOperands}},
       {Exact, Refusal::Operands, Refusal::None, {Way::BetweenOperands}},
       {Tolerant, Refusal::Sheet, Refusal::None, {Way::InPasses}},
@@ -63,6 +70,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
     asked.SetDoTolerant(request >= Tolerant);
     asked.SetOverlayingTolerance(request >= Tolerant ? Tolerance : 0);
     asked.SetDoGriddedArithmetic(request == Gridded);
+    asked.SetKeepDividingInnerSurfaces(request == KeepingWalls);
     if (request == Decimated)
       asked.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
     asked.SetDisableIterativeOverlay(request == InOneRun);
@@ -87,6 +95,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       report.attempt = *attempt;
       report.refusal = made.size() == 1 ? first : others;
       report.rounding = 1e-9;
+      report.hasPlainSolids = request != OfSheets;
       if (report.refusal == Refusal::Wall)
         report.lostWalls.Insert(PolyOverlay::Triangle(1, static_cast<int>(made.size())));
     }
@@ -170,6 +179,54 @@ TEST(BooleanAttempts, AVastHalfSpaceTakesHalfOfASmallBar) {
           S_OK);
       EXPECT_NEAR(Volume(ToSoup(*BodyPtr::Attach(rest))), Volume(bar) / 2, 10 * Tolerance) << i << isTolerant;
     }
+  }
+}
+
+/// A prism whose side faces are cut into layers of uneven height, up to `layered`, and are rough by so much.
+Soup Pillar(Random& random, int nbSides, double radius, double layered, double height, double roughness) {
+  constexpr int NbLayers = 14;
+  const std::vector<QORMathPoint2D> foot = RegularPolygon(nbSides, radius);
+  Soup pillar;
+  for (int layer = 0; layer <= NbLayers; ++layer)
+    for (const QORMathPoint2D& p : foot) {
+      const double z = layer == 0          ? 0
+                       : layer == NbLayers ? height
+                                           : layered * (layer + Uniform(random, -0.4, 0.4)) / NbLayers;
+      pillar.points.push_back(
+          {p.x + Uniform(random, -roughness, roughness), p.y + Uniform(random, -roughness, roughness), z});
+    }
+  const int last = NbLayers * nbSides;
+  for (int i = 0; i < nbSides; ++i) {
+    const int next = (i + 1) % nbSides;
+    if (i > 0 && next > 0) {
+      pillar.triangles.push_back({0, next, i});
+      pillar.triangles.push_back({last, last + i, last + next});
+    }
+    for (int a = i, b = next; a < last; a += nbSides, b += nbSides) {
+      const bool rises = UniformInt(random, 0, 1) == 1;
+      pillar.triangles.push_back({a, b, rises ? b + nbSides : a + nbSides});
+      pillar.triangles.push_back({rises ? a : b, b + nbSides, a + nbSides});
+    }
+  }
+  return pillar;
+}
+
+/// The walls of the pillars lie in one plane with those of their copies but for rounding, and the pins are
+/// rougher. What is within rounding for the one is not for the other.
+TEST(BooleanAttempts, TheLastLeavesNoCrossings) {
+  for (const int seed : {15, 30, 32}) {  // of a hundred, some of those with which no other attempt succeeds
+    Random random(seed);
+    const Soup part = Together(
+        {Pillar(random, 30, 10, 4, 4, 1e-14),
+         Moved(Pillar(random, 24, 0.1, 0.1, 0.25, 1e-8), QORMathTransformation(QORMathVector(15, 0, 0)))});
+    const Soup copy = Moved(part, QORMathTransformation(QORMathVector(0, 0, 0.05)));
+    const BodyPtr result = BooleanRun(Road::Operator, *MakeSolid(part), *MakeSolid(copy))(Union);
+    EXPECT_TRUE(IsResultOf(*result, Union, part, copy, {.precision = 1e-9, .sameShape = false}));
+    const BodyPtr surface = MakeBody(Welded(ToSoup(*result)));
+    QORPolyBodySelfIntersector check(*surface);
+    unsigned char crosses = 1;
+    EXPECT_EQ(check.Check(crosses), S_OK);
+    EXPECT_FALSE(crosses) << seed;
   }
 }
 

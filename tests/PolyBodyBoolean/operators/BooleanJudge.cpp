@@ -8,7 +8,6 @@
 #include "QORMathBox.h"
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyChecker.h"
-#include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyExactBoolean3D.h"
@@ -27,8 +26,16 @@ std::string GetName(Road road) {
 
 HRESULT Cut(QORPolyBodyBooleanImpl& attempt, Road road) {
   using Attempt = QORPolyBodyBooleanImpl::Attempt;
-  if (road != Road::Between && road != Road::Exact) return attempt.Run();
-  return attempt.RunExactConformity(road == Road::Exact ? Attempt::OnExactPoints : Attempt::BetweenOperands);
+  switch (road) {
+    case Road::Between:
+      return attempt.RunExactConformity(Attempt::BetweenOperands);
+    case Road::Exact:
+      return attempt.RunExactConformity(Attempt::OnExactPoints);
+    case Road::WithoutOverlay:
+      return attempt.RunExactConformity(Attempt::WithoutOverlay);
+    default:
+      return attempt.Run();
+  }
 }
 
 BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
@@ -36,11 +43,6 @@ BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
   if (road == Road::Operator) {
     _operator = std::make_unique<QORPolyBodyBoolean>(&options);
     _code = _operator->Run(a, nullptr, b, nullptr);
-    return;
-  }
-  if (road == Road::WithoutOverlay) {
-    _withoutOverlay = std::make_unique<QORPolyBodyGriddedBoolean>(a, nullptr, b, nullptr);
-    _code = S_OK;
     return;
   }
   if (road == Road::Latest)
@@ -58,9 +60,8 @@ HRESULT BooleanRun::GetResult(Operation operation, BodyPtr& result, QORPolyBodyN
   QORPolyBody* made = nullptr;
   HRESULT code = _code;
   if (SUCCEEDED(code))
-    code = _operator         ? _operator->GetResult(made, observer, operation)
-           : _withoutOverlay ? _withoutOverlay->Run(operation, made, observer)
-                             : _attempt->GetResult(made, observer, operation);
+    code = _operator ? _operator->GetResult(made, observer, operation)
+                     : _attempt->GetResult(made, observer, operation);
   result = made ? BodyPtr::Attach(made) : QORPolyBody::New();
   return code;
 }
@@ -184,7 +185,6 @@ AssertionResult IsResultOf(QORPolyBody& result, Operation operation, const Soup&
 
 AssertionResult IsRight(Road road, const Soup& a, const Soup& b, const Demands& demands) {
   const bool alwaysHasVolumes =
-      road != Road::WithoutOverlay &&
       QORPolyBodyOverlayOptions().IsOverlayChangeActive(PolyOverlay::OverlayLevel::UseBodyWithVolumeForSolid);
   for (const bool withCells : {false, true}) {
     const auto make = [&](const Soup& soup) {

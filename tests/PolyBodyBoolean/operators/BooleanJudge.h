@@ -9,7 +9,6 @@
 #include "QORPolyBodyBoolean.h"
 
 class QORPolyBodyBooleanImpl;
-class QORPolyBodyGriddedBoolean;
 
 /// Runs booleans of bodies and judges them by the exact boolean of meshes.
 namespace test {
@@ -24,7 +23,7 @@ constexpr Operation AllOperations[] = {Union, Intersection, Subtraction};
 
 /// How the operands are cut. All but the operator's are single attempts, so that a retry cannot hide a fault.
 /// `Latest` are the passes at the latest level of behaviour, `Between` and `Exact` cut on exact points, the
-/// first one only between the operands, and `WithoutOverlay` is the way of SwitchOffQORPolyBodyOverlay.
+/// first one only between the operands, and `WithoutOverlay` is the exact boolean of the triangles.
 enum class Road { Passes, Latest, Grid, Between, Exact, Operator, WithoutOverlay };
 std::string GetName(Road road);
 /// Makes the single attempt of such a road.
@@ -44,7 +43,6 @@ class BooleanRun {
  private:
   std::unique_ptr<QORPolyBodyBooleanImpl> _attempt;
   std::unique_ptr<QORPolyBodyBoolean> _operator;
-  std::unique_ptr<QORPolyBodyGriddedBoolean> _withoutOverlay;
   HRESULT _code;
 };
 

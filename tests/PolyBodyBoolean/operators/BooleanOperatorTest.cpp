@@ -98,7 +98,9 @@ TEST(BodyBoolean, EveryCellAndTriangleNamesItsOrigin) {
     const BodyPtr operands[] = {
         MakeSolid(i < 4 ? FirstCube : RandomPolyhedron(random, 3)),
         MakeSolid(i < 4 ? Box({1, 2, 0}, {5, 6, 2.0 + i}) : RandomPolyhedron(random, 3))};
-    BooleanRun run(i % 2 ? Road::Exact : Road::Passes, *operands[0], *operands[1]);
+    constexpr Road Roads[] = {Road::Passes, Road::Exact, Road::WithoutOverlay};
+    const Road road = Roads[i % 3];
+    BooleanRun run(road, *operands[0], *operands[1]);
     for (const Operation operation : AllOperations) {
       Recorder recorder;
       const BodyPtr result = run(operation, &recorder);
@@ -122,6 +124,10 @@ TEST(BodyBoolean, EveryCellAndTriangleNamesItsOrigin) {
           ASSERT_EQ(face->GetMesh()->GetTrianglePoints(parent.triangle, corners[0], corners[1], corners[2]),
                     S_OK);
           ASSERT_EQ(parent.face, origin.cell);
+          // Without an overlay a triangle can stand for several in one plane. It names the one in its middle.
+          if (road == Road::WithoutOverlay)
+            std::ranges::fill(
+                corners, corners[0] + ((corners[1] - corners[0]) + (corners[2] - corners[0])) * (1.0 / 3));
           for (const QORMathPoint& p : corners)
             ASSERT_TRUE(LiesIn(p, *parent.face->GetMesh(), parent.faceTriangle)) << i;
         }

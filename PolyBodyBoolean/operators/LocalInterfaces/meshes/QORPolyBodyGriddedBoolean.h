@@ -33,8 +33,11 @@ class QORPolyBodyGriddedBoolean {
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   /// The listener is not owned and may be null.
   void SetFaceSplitListener(FaceSplitListener* listener) { _listener = listener; }
-  /// The caller releases the result; it is null after a failure. The observer hears of the cells only, with
-  /// the tags 0 and 1 for the operands.
+  /// Makes results like those of an overlay: with the caller's tags in place of 0 and 1, with volumes if told
+  /// so, and without a body where nothing is left. What is not closed is refused. An observer also hears of
+  /// vertices and triangles, and from which cells all edges come.
+  void ReplaceOverlay(int firstTag, int secondTag, bool withVolumes);
+  /// The caller releases the result; it is null after a failure.
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
               QORPolyBodyNaryObserver* observer) const;
 
@@ -43,6 +46,7 @@ class QORPolyBodyGriddedBoolean {
                                       QORPolyBodyNaryObserver* observer, QORProgressCallback* progress) const;
 
   QORPolyBodyOperandInfo _operands[2];
+  bool _replacesOverlay = false, _withVolumes = false;
   FaceSplitListener* _listener = nullptr;
   zul::SharedPtr<QORProgressCallback> _progress;
 };

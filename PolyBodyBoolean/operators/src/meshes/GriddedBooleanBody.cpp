@@ -3,15 +3,19 @@
 // An edge of an operand stays if the same two faces meet along all of it as before, and one of them is whole.
 // All others are traced anew, along the border bars: those on which triangles of different records meet.
 #include <algorithm>
+#include <cmath>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "GriddedBooleanRecords.h"
 #include "PolyExceptionHR.h"
 #include "PolyMap.h"
+#include "PolyOverlayResultServices.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolyMeshNormalComputer.h"
 #include "QORPolySurfaceVertexLine.h"
 
@@ -49,7 +53,7 @@ class BodyBuilder {
       : _records(records), _bars(bars), _observer(observer) {
     const QORPolyBody& a = *records.bodies[0];
     const QORPolyBody& b = *records.bodies[1];
-    _body = QORPolyBody::NewNative(a.HasVolumeList() || b.HasVolumeList());
+    _body = QORPolyBody::NewNative(records.withVolumes || a.HasVolumeList() || b.HasVolumeList());
     _body->GetAttributes()->dimensions[3] = true;
     for (const QORPolyBody* operand : {&a, &b})
       if (const auto* const attributes = operand->GetAttributes())
@@ -57,6 +61,7 @@ class BodyBuilder {
   }
 
   zul::SharedPtr<QORPolyBody> Run() {
+    if (_observer && _records.replacesOverlay) ListOrigins();
     FindMixedPoints();
     for (const int operand : {0, 1}) ChooseEdges(operand);
     ForgetWholeFacesWithSeams();
@@ -99,6 +104,16 @@ class BodyBuilder {
   void AttachEdges();
   void AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vector<int>& vertices, int side);
   void TellEdge(const EdgeRecord& edge) const;
+  void ListOrigins();
+  void TellTriangles(const FaceRecord& record, const QORIPolyMesh& made) const;
+  void TellVertex(int point, QORPolyVertex* vertex) const;
+  void AppendOrigins(int operand, std::span<const int> records, const QORMathPoint& position,
+                     std::vector<QORPolyBodyOperandCell>& origins) const;
+  QORMathPoint GetPosition(int point) const {
+    QORMathPoint position;
+    ThrowIfFailed(_records.mesh->GetVertexPosition(point, position));
+    return position;
+  }
   QORPolyVertex* VertexAt(int point);
   void MakeVolumes();
   void Remember();
@@ -133,6 +148,11 @@ class BodyBuilder {
   Map<PointPair, int> _edgeOfBar;
   std::vector<QORPolyVertex*> _vertexOfPoint;
   std::map<int, std::vector<int>> _borderNeighbours;  ///< of the points on border bars that are traced
+
+  // For an observer that hears all: by operand, in the frame of the result.
+  std::map<std::array<double, 3>, QORPolyVertex*> _vertexAt[2];
+  std::map<PointPair, std::vector<QORPolyEdge*>> _edgesBetween[2];  ///< by places of faces
+  std::vector<int> _triangleInFace[2];                              ///< by triangle of the flat mesh
 };
 
 // ---- what stays ----
@@ -254,6 +274,7 @@ void BodyBuilder::MakeFace(int place) {
   if (!made.face || !_observer) return;
   const QORPolyBodyOperandCell origin = OriginOf(record);
   _observer->BeginFace();
+  if (!_triangleInFace[record.operand].empty()) TellTriangles(record, *made.face->GetMesh());
   _observer->EndFace(made.face, {&origin, 1});
   if (!record.isWhole || !ReportsAsUnedited(record.operand)) return;
   QORMapOfIntToInt vertices;
@@ -309,7 +330,9 @@ void BodyBuilder::MakeMesh(const FaceRecord& record, MadeFace& made) {
 
 QORPolyVertex* BodyBuilder::VertexAt(int point) {
   QORPolyVertex*& vertex = _vertexOfPoint[point];
-  if (!vertex) vertex = Required(_body->MakeVertex());
+  if (vertex) return vertex;
+  vertex = Required(_body->MakeVertex());
+  if (_observer && _records.replacesOverlay) TellVertex(point, vertex);
   return vertex;
 }
 
@@ -351,8 +374,10 @@ void BodyBuilder::KeepEdge(int operand, const QORPolyEdge& edge) {
   _observer->EndEdge(made, {&origin, 1});
   if (!ReportsAsUnedited(operand)) return;
   QORPolyEdge* const from = origin.cell->CastToEdge();
-  if (from->GetEndVertex()) _observer->UneditedPoints(end, from->GetEndVertex(), body, tag);
-  if (from->GetStartVertex()) _observer->UneditedPoints(start, from->GetStartVertex(), body, tag);
+  if (!_records.replacesOverlay) {  // otherwise the vertices have been told already
+    if (from->GetEndVertex()) _observer->UneditedPoints(end, from->GetEndVertex(), body, tag);
+    if (from->GetStartVertex()) _observer->UneditedPoints(start, from->GetStartVertex(), body, tag);
+  }
   _observer->UneditedCurves(made, from, body, tag, 1);
 }
 
@@ -453,11 +478,118 @@ void BodyBuilder::AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vec
 
 /// A new edge comes from the faces of the two operands that meet there.
 void BodyBuilder::TellEdge(const EdgeRecord& edge) const {
+  if (_records.replacesOverlay) {
+    const QORMathPoint start = GetPosition(edge.points[0]);
+    std::vector<QORPolyBodyOperandCell> cells;
+    for (const int operand : {0, 1})
+      AppendOrigins(operand, edge.records, start + (GetPosition(edge.points[1]) - start) * 0.5, cells);
+    _observer->BeginEdge();
+    _observer->EndEdge(edge.edge, cells);
+    return;
+  }
   const FaceRecord &one = _records.faces[edge.records.back()], &other = _records.faces[edge.records.front()];
   QORPolyBodyOperandCell origins[2] = {OriginOf(one), OriginOf(other)};
   if (one.operand > other.operand) std::swap(origins[0], origins[1]);
   _observer->BeginEdge();
   _observer->EndEdge(edge.edge, {origins, one.operand != other.operand ? 2u : 0u});
+}
+
+// ---- what an observer hears in place of an overlay's report ----
+
+void BodyBuilder::ListOrigins() {
+  for (const int operand : {0, 1}) {
+    const QORPolyBody& body = *_records.bodies[operand];
+    for (QORPolyVertex* const vertex : body.GetVertices())
+      if (QORMathPoint p; SUCCEEDED(Poly::GetPosition(vertex, p)))
+        _vertexAt[operand][{p.x, p.y, p.z}] = vertex;
+    for (QORPolyEdge* const edge : body.GetEdges())
+      for (const QORPolyEdge::Use& one : edge->GetUses())
+        for (const QORPolyEdge::Use& other : edge->GetUses())
+          if (one.face && other.face && one.face->GetIndex() < other.face->GetIndex())
+            _edgesBetween[operand][{one.face->GetIndex() - 1, other.face->GetIndex() - 1}].push_back(edge);
+    if (!_observer->RequestGeometryEvents()) continue;
+    std::vector<std::vector<int>> triangles;  // by face
+    for (const QORPolyFace* const face : body.GetFaces()) {
+      std::vector<int>& ofFace = triangles.emplace_back();
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->GetMesh())) ofFace.push_back(triangle);
+    }
+    std::vector<int> nbSeen(triangles.size());
+    for (const int place : _records.flat[operand]->origins)
+      _triangleInFace[operand].push_back(triangles[place][nbSeen[place]++]);
+  }
+}
+
+/// Triangles may have moved away from those that they were cut from.
+void BodyBuilder::TellTriangles(const FaceRecord& record, const QORIPolyMesh& made) const {
+  QORPolyFace* const origin = OriginOf(record).cell->CastToFace();
+  const QORIPolyMesh& placed = *record.face->GetMesh();
+  std::vector<int> numbers;  // of the caller's triangles, if the placed ones are a copy without gaps
+  if (&placed != origin->GetMesh())
+    for (const int triangle : QORIPolyMeshTriangleIterator(*origin->GetMesh())) numbers.push_back(triangle);
+  std::size_t next = 0;
+  for (const int triangle : QORIPolyMeshTriangleIterator(made)) {
+    int from = triangle;
+    if (!record.isWhole) {
+      QORMathPoint a, b, c;
+      ThrowIfFailed(made.GetTrianglePoints(triangle, a, b, c));
+      from = PolyOverlay::WalkTowards(
+          placed, _triangleInFace[record.operand][_records.sources[record.triangles[next++]]],
+          a + ((b - a) + (c - a)) * (1.0 / 3));
+    }
+    _observer->AddTriangle(triangle, origin, numbers.empty() ? from : numbers[from - 1]);
+  }
+}
+
+/// Appends the operand's vertex at this place, or else the edge that the faces around it share, or else these
+/// faces.
+void BodyBuilder::AppendOrigins(int operand, std::span<const int> records, const QORMathPoint& position,
+                                std::vector<QORPolyBodyOperandCell>& origins) const {
+  const QORPolyBody& body = *_records.operands[operand].body;
+  const auto vertex = _vertexAt[operand].find({position.x, position.y, position.z});
+  if (vertex != _vertexAt[operand].end()) {
+    origins.push_back(OriginOf(operand, body.GetVertices(), *vertex->second));
+    return;
+  }
+  std::set<int> places;
+  for (const int record : records)
+    if (_records.faces[record].operand == operand) places.insert(_records.faces[record].place);
+  if (places.empty()) return;
+  const auto edges = _edgesBetween[operand].find({*places.begin(), *places.rbegin()});
+  if (edges == _edgesBetween[operand].end()) {
+    for (const int place : places)
+      origins.push_back(OriginOf(operand, body.GetFaces(), *body.GetFaces()[place]));
+    return;
+  }
+  // How much longer the way over the position is than a bar of the edge.
+  const auto getDetour = [&](const QORPolyEdge* edge) {
+    double least = HUGE_VAL;
+    std::optional<QORMathPoint> last;
+    const QORIPolyCurve& curve = *Poly::GetCurve(edge);
+    for (const int row : QORPolyCurveVertexIterator(curve)) {
+      QORMathPoint p;
+      ThrowIfFailed(curve.GetVertexPosition(row, p));
+      if (last)
+        least = std::min(least, last->DistanceTo(position) + position.DistanceTo(p) - last->DistanceTo(p));
+      last = p;
+    }
+    return least;
+  };
+  const std::vector<QORPolyEdge*>& shared = edges->second;
+  QORPolyEdge* const edge = shared.size() == 1 ? shared[0] : *std::ranges::min_element(shared, {}, getDetour);
+  origins.push_back(OriginOf(operand, body.GetEdges(), *edge));
+}
+
+void BodyBuilder::TellVertex(int point, QORPolyVertex* vertex) const {
+  std::vector<int> records;
+  _bars.ForEachAt(point, [&](int triangle) { records.push_back(_records.origins[triangle]); });
+  std::vector<QORPolyBodyOperandCell> origins;
+  for (const int operand : {0, 1}) AppendOrigins(operand, records, GetPosition(point), origins);
+  _observer->BeginVertex({});
+  _observer->EndVertex(vertex, origins);
+  for (const QORPolyBodyOperandCell& origin : origins)
+    if (const int operand = origin.body == _records.operands[0].body ? 0 : 1;
+        origin.cell->GetDimension() == 0 && ReportsAsUnedited(operand))
+      _observer->UneditedPoints(vertex, origin.cell->CastToVertex(), origin.body, origin.tag);
 }
 
 // ---- volumes ----

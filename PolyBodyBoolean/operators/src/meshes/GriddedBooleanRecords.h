@@ -24,6 +24,8 @@ struct FaceRecord {
 
 /// The triangles of a result in one mesh, sorted by the faces that they come from.
 struct Records {
+  bool replacesOverlay = false;  ///< so that an observer hears all that it hears of an overlay's result
+  bool withVolumes = false;      ///< even if no operand has any
   const QORPolyBodyOperandInfo* operands = nullptr;  ///< as the caller has given them
   /// The same in the frame of the first, with frozen meshes.
   zul::SharedPtr<const QORPolyBody> bodies[2];
@@ -33,6 +35,7 @@ struct Records {
   zul::SharedPtr<QORPolyMeshImpl> mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   QORPolyTriangleRows::Triangles corners;  ///< of the mesh
   std::vector<int> origins;                ///< by triangle of the mesh: its place in `faces`; none for 0
+  std::vector<int> sources;                ///< the same: the operand's triangle, by its place in `flat`
   std::vector<FaceRecord> faces;           ///< first all faces of the operands, in their order
   std::vector<Boolean3D::Boundary::Shell> shells;
   std::vector<Boolean3D::Boundary::Part> parts;

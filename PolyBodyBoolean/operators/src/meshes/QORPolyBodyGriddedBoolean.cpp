@@ -12,6 +12,7 @@
 #include "PolyStoppableStep.h"
 #include "QORExpRounding.h"
 #include "QORPolyBodyCopier.h"
+#include "QORPolyBodyNaryObserver.h"
 #include "QORPolyMeshArrangement.h"
 #include "QORPolySubMesh.h"
 
@@ -62,6 +63,7 @@ std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPol
   records.corners.reserve(records.mesh->GetNbTriangles());
   records.origins.reserve(records.corners.capacity() + 1);
   records.origins.assign(1, -1);
+  records.sources.assign(1, -1);
   std::vector<int> sides{-1};
   std::vector<int> nbMissing(records.faces.size());  // whole triangles, by record
   for (const int operand : {0, 1})
@@ -78,6 +80,8 @@ std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPol
     records.origins.push_back(place);
     sides.push_back(GetSideNumber(triangle));
     FaceRecord& record = records.faces[place];
+    const int source = copied[origin] - (record.operand == 0 ? 0 : firstOfSecond);
+    records.sources.push_back(source);
     if (record.shell < 0) {
       record.shell = triangle.shell;
       record.isTurned = triangle.isTurned;
@@ -90,8 +94,7 @@ std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPol
     if (!isWhole) continue;
     --nbMissing[place];
     std::array<int, 3> vertices;
-    const int number = copied[origin] - (record.operand == 0 ? 0 : firstOfSecond) + 1;
-    ThrowIfFailed(records.flat[record.operand]->mesh->GetTriangle(number, vertices.data()));
+    ThrowIfFailed(records.flat[record.operand]->mesh->GetTriangle(source + 1, vertices.data()));
     if (record.operand == 1 && isMirrored) std::swap(vertices[1], vertices[2]);
     for (int k = 0; k < 3; ++k) records.vertices[record.operand][vertices[k]] = corners[cornerOf(k)];
   }
@@ -167,6 +170,22 @@ void SplitIntoPieces(Records& records, const BarTriangles& bars, const std::vect
   }
 }
 
+/// Each bar is run through as often one way as the other.
+bool IsClosed(const Records& records, const BarTriangles& bars) {
+  return std::ranges::all_of(records.corners, [&](const std::array<int, 3>& own) {
+    for (int k = 0; k < 3; ++k) {
+      const int a = own[k], b = own[(k + 1) % 3];
+      int balance = 0;
+      bars.ForEach(a, b, [&](int triangle) {
+        const auto& [i, j, l] = records.corners[triangle - 1];
+        balance += (i == a && j == b) || (j == a && l == b) || (l == a && i == b) ? 1 : -1;
+      });
+      if (balance != 0) return false;
+    }
+    return true;
+  });
+}
+
 }  // namespace
 
 }  // namespace Poly::GriddedBoolean
@@ -178,12 +197,20 @@ QORPolyBodyGriddedBoolean::QORPolyBodyGriddedBoolean(const QORPolyBody& first,
     : _operands{{const_cast<QORPolyBody*>(&first), firstTransformation, 0},
                 {const_cast<QORPolyBody*>(&second), secondTransformation, 1}} {}
 
+void QORPolyBodyGriddedBoolean::ReplaceOverlay(int firstTag, int secondTag, bool withVolumes) {
+  _operands[0].tag = firstTag;
+  _operands[1].tag = secondTag;
+  _replacesOverlay = true;
+  _withVolumes = withVolumes;
+}
+
 HRESULT QORPolyBodyGriddedBoolean::Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
                                        QORPolyBodyNaryObserver* observer) const {
   result = nullptr;
   if (operation < QORPolyBoolean::eBooleanUnion || operation > QORPolyBoolean::eBooleanSubtraction)
     return E_FAIL;
-  return Poly::RunStoppably(_progress.get(), [&](QORProgressCallback* progress) {
+  if (observer) observer->Begins(_operands);
+  const HRESULT code = Poly::RunStoppably(_progress.get(), [&](QORProgressCallback* progress) {
     try {
       zul::SharedPtr<QORPolyBody> body = Combine(operation, observer, progress);
       result = body.Detach();
@@ -192,6 +219,9 @@ HRESULT QORPolyBodyGriddedBoolean::Run(QORPolyBoolean::BooleanOperation operatio
       return failure.code;
     }
   });
+  if (observer && result) observer->Result(result, _operands[0].transformation);
+  if (observer) observer->Ends(code);
+  return code;
 }
 
 zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::BooleanOperation operation,
@@ -206,6 +236,8 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
   const auto secondToFirst =
       PolyOverlay::NewRelativeTransformation(_operands[0].transformation, _operands[1].transformation);
   Records records;
+  records.replacesOverlay = _replacesOverlay;
+  records.withVolumes = _withVolumes;
   records.operands = _operands;
   records.bodies[0] = Place(*_operands[0].body, nullptr);
   records.bodies[1] = Place(*_operands[1].body, secondToFirst.get());
@@ -231,7 +263,9 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
       });
   report(80);
 
+  if (_replacesOverlay && records.corners.empty()) return nullptr;
   const BarTriangles bars(records);
+  if (_replacesOverlay && !IsClosed(records, bars)) Poly::ThrowExceptionHR(E_FAIL);
   std::vector<int> pieces(records.origins.size());
   const int nbFaces = static_cast<int>(records.faces.size());
   for (int place = 0; place < nbFaces; ++place)

@@ -1,7 +1,6 @@
 #include "PolyOverlayResultFaceBuilder.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "PolyLargeArray.h"
 #include "PolyOverlayContactClusters.h"
@@ -17,7 +16,6 @@
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTip.h"
-#include "QORPolySqDistanceMin.h"
 
 namespace PolyOverlay {
 
@@ -36,37 +34,6 @@ void RepairNormals(const QORIPolyMesh& mesh, QORIPolySurfaceVertexNormalLayer& n
     if (SUCCEEDED(QORPolyMeshNormalComputer::ComputeVertexNormal(mesh, vertex, normal)))
       normals.Set(vertex, normal);
   }
-}
-
-double GetSquareDistance(const QORIPolyMesh& mesh, int triangle, const QORMathPoint& target) {
-  QORMathPoint a, b, c;
-  double square = std::numeric_limits<double>::max(), weights[3];
-  if (SUCCEEDED(mesh.GetTrianglePoints(triangle, a, b, c)))
-    Poly::SqDistanceMin::PointTriangle(target, a, b, c, square, weights[0], weights[1], weights[2], square);
-  return square;
-}
-
-/// Goes from triangle to triangle as long as that leads nearer to the target, or until one holds it up to
-/// rounding.
-int WalkTowards(const QORIPolyMesh& mesh, int triangle, const QORMathPoint& target) {
-  constexpr double SquareRounding = 1e-24;
-  const double enough = SquareRounding * (target - QORMathPoint()).SquareNorm();
-  double nearest = GetSquareDistance(mesh, triangle, target);
-  QORRawCollint around;
-  int corners[3];
-  for (int last = 0;
-       nearest > enough && last != triangle && SUCCEEDED(mesh.GetTriangle(triangle, corners));) {
-    last = triangle;
-    for (const int corner : corners) {
-      mesh.GetTriangleNeighborsOfVertex(corner, around);
-      for (const int next : around)
-        if (const double square = GetSquareDistance(mesh, next, target); square < nearest) {
-          nearest = square;
-          triangle = next;
-        }
-    }
-  }
-  return triangle;
 }
 
 Origin* FindOrigin(std::vector<Origin>& origins, const QORPolyOverlayCell* cell) {
