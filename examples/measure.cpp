@@ -48,12 +48,12 @@ void PrintSize(const char* fileName, const QORPolyBody& body) {
 
 /// Whether a part of the body lies inside the solid. Their surfaces have to be apart, so that one point of
 /// each face tells.
-bool IsInside(const QORPolyBody& body, const QORPolyBody& solid) {
+bool IsInside(const QORPolyBody& body, const QORPolyBody& solid, const QORBVHTree& treeOfSolid) {
   return QORPolyIsSolidBody(solid) == S_OK &&
          std::ranges::any_of(body.GetFaces(), [&](const QORPolyFace* face) {
            QORMathPoint point, second, third;
            Check(face->GetMesh()->GetTrianglePoints(1, point, second, third), "reading a triangle");
-           return QORPolyBodyInclusion().IsPointInsidePolyBody(point, &solid) == S_OK;
+           return QORPolyBodyInclusion().IsPointInsidePolyBody(point, treeOfSolid) == S_OK;
          });
 }
 
@@ -63,12 +63,13 @@ void PrintDistance(const Arguments& names, QORPolyBody& first, QORPolyBody& seco
   double square;
   QORMathPoint p, q;
   QORPolyBVHMeasureBetween::DistanceType type;
-  Check(measure.Run(builder.Run(&first).get(), builder.Run(&second).get()), "measuring the distance");
+  const zul::SharedPtr<QORBVHTree> firstTree = builder.Run(&first), secondTree = builder.Run(&second);
+  Check(measure.Run(firstTree.get(), secondTree.get()), "measuring the distance");
   measure.GetResult(square, p, q, type);
   const double distance = std::sqrt(square);
-  if (distance > 0 && IsInside(first, second))
+  if (distance > 0 && IsInside(first, second, *secondTree))
     std::printf("%s lies inside %s, %.6g mm below its surface", names[0].c_str(), names[1].c_str(), distance);
-  else if (distance > 0 && IsInside(second, first))
+  else if (distance > 0 && IsInside(second, first, *firstTree))
     std::printf("%s lies inside %s, %.6g mm below its surface", names[1].c_str(), names[0].c_str(), distance);
   else
     std::printf("%.6g mm apart", distance);

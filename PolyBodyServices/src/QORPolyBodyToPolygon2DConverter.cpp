@@ -13,6 +13,8 @@
 
 using namespace Poly::Rays;
 
+static bool HasDirection(const QORMathPlane& plane) { return plane.GetNormal().SquareNorm() > 0; }
+
 /// How points get onto the plane.
 class QORPolyBodyToPolygon2DConverter::Projection {
  public:
@@ -49,6 +51,7 @@ HRESULT QORPolyBodyToPolygon2DConverter::Project(const QORIPolyMesh& mesh, Polyg
                                                  const QORMathPlane& plane, Positions* positions,
                                                  const QORMathTransformation* transformation,
                                                  bool turnsLoops) const {
+  if (!HasDirection(plane)) return E_INVALIDARG;
   QORPolySurfaceBorderLoopsExtractor border(mesh);
   const HRESULT extracted = border.Run();
   if (FAILED(extracted) || border.GetLoops().empty()) return extracted;
@@ -137,6 +140,7 @@ HRESULT QORPolyBodyToPolygon2DConverter::Project(const QORPolyBody& body, std::v
                                                  const QORMathPlane& plane, std::vector<Positions>* positions,
                                                  const QORMathTransformation* transformation,
                                                  bool turnsLoops) const {
+  if (!HasDirection(plane)) return E_INVALIDARG;
   std::vector<Polygon> made;
   std::vector<Positions> layers;
   HRESULT result = S_OK;

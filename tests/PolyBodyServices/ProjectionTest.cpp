@@ -67,6 +67,8 @@ TEST(Projection, OfABodyGivesAPolygonForEachFaceAndOneForItsWires) {
   std::vector<Polygon> polygons;
   ASSERT_EQ(QORPolyBodyToPolygon2DConverter().Project(*body, polygons, QORMathPlane()), S_OK);
   ASSERT_EQ(polygons.size(), 6);  // no edge is free
+  const QORMathPlane none({0, 0, 0}, {0, 0, 0});
+  EXPECT_EQ(QORPolyBodyToPolygon2DConverter().Project(*body, polygons, none), E_INVALIDARG);
   const double areas[] = {0, 0, 0, 0, 2, 2};
   for (int i = 0; i < 6; ++i) EXPECT_EQ(test::Area(*polygons[i]), areas[i]);
 

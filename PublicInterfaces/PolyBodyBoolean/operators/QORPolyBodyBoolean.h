@@ -33,9 +33,9 @@ class QORProgressCallback;
 ///
 /// An attempt that fails is followed by others, unless the progress callback stopped it (E_ABORT). Without a
 /// tolerance, after the first attempt with exact points, which are rounded to doubles only in the result:
-/// 1. in passes, with points in doubles;
-/// 2. the same, taking for equal what differs by rounding only;
-/// 3. with exact points again, and each operand is cut along itself, too.
+/// 1. in passes, taking for equal what differs by rounding only;
+/// 2. by the exact boolean of the triangles of solids; sheets, texture coordinates, cells to be kept and
+///    editable results do not allow that, so with exact points again, each operand cut along itself, too.
 ///
 /// With a tolerance, after the first attempt in passes, which below level 200 follows one that cuts in one
 /// run:
