@@ -111,6 +111,15 @@ TEST(JoinDecimate, TargetsAreMetRunAfterRun) {
   EXPECT_EQ(Poly::GetNbFacets(*bodies[1]), 100);
 }
 
+/// However far the surface moves.
+Body DecimateToShare(const test::Soup& soup, double share) {
+  Builder builder;
+  builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+  builder.DoDecimateTargetPercentage(true, share);
+  builder.AddPolyBody(*test::MakeBody(soup));
+  return builder.Run();
+}
+
 TEST(JoinDecimate, ATargetTakesFlatTrianglesBeforeItCutsCorners) {
   // In uneven cells, some bars are refused the place that costs nothing.
   test::Soup box = test::Welded(test::ToSoup(*test::FineCube(12)));
@@ -118,11 +127,7 @@ TEST(JoinDecimate, ATargetTakesFlatTrianglesBeforeItCutsCorners) {
   for (QORMathPoint& p : box.points)
     for (double* const x : {&p.x, &p.y, &p.z})
       if (*x > 0 && *x < 1) *x += test::Uniform(random, -0.03, 0.03);
-  Builder builder;
-  builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
-  builder.DoDecimateTargetPercentage(true, 0.25);
-  builder.AddPolyBody(*test::MakeBody(box));
-  const Body result = builder.Run();
+  const Body result = DecimateToShare(box, 0.25);
   EXPECT_EQ(Poly::GetNbFacets(*result), 432);
   EXPECT_NEAR(test::Volume(test::ToSoup(*result)), 1, 1e-6);
 }
@@ -134,11 +139,7 @@ TEST(JoinDecimate, ATargetTakesFlatTrianglesBeforeItCutsAnOpenOutline) {
     const double x = p.x - 1, y = p.y - 1;
     p = {x * std::sqrt(1 - y * y / 2), y * std::sqrt(1 - x * x / 2), 0};
   }
-  Builder builder;
-  builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
-  builder.DoDecimateTargetPercentage(true, 0.2);
-  builder.AddPolyBody(*test::MakeBody(disc));
-  const Body result = builder.Run();
+  const Body result = DecimateToShare(disc, 0.2);
   EXPECT_EQ(Poly::GetNbFacets(*result), 160);
   EXPECT_NEAR(test::Area(test::ToSoup(*result)), test::Area(disc), 1e-9);
 }
