@@ -54,7 +54,8 @@ class QORPolyInterfBuilderV2 : public QORIPolyInterfBuilder {
   /// Some groups that were begun one after the other. A descent works its way through space, so that these
   /// are mostly neighbours, and the boxes around them tell a pair which groups it can pass over.
   struct Stretch {
-    /// A pair looks at this many boxes at most, and at one for each stretch.
+    /// A pair looks at one box for each stretch and at the groups of few: least work for some thousand
+    /// groups.
     static constexpr std::size_t MostGroups = 64;
     std::list<Group> groups;
     QORPolyBoxf boxes[2];  ///< of the triangles on both sides
