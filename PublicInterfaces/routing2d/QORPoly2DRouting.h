@@ -30,7 +30,7 @@ class QOR_EXPORT QORPoly2DRouting {
     /// Connectors keep their distances from boxes and from each other; they are short, and may cross. Begin
     /// with this mode: it draws most plans best.
     SpacedConnectors = 2,
-    /// As before, and connectors go around each other, up to ten times as far as the shortest way. From the
+    /// As before, and connectors go around each other, up to five times as far as the shortest way. From the
     /// first one on that finds no such way, all are only spaced, and say so when they are asked for their
     /// mode. For plans that can do without crossings.
     GroupedConnectors = 3

@@ -13,11 +13,11 @@ namespace Poly::Routing {
 /// Finds the cheapest way between two ports. It costs its length, a little for each bend, and something for
 /// each piece that comes nearer to boxes than it should.
 ///
-/// A way leads from cell to cell. Its length is that of lines that touch the obstacles they pass, from the
-/// side of one box to that of the other; where the ports lie beside the cells in front of them does not
-/// count. A line that bends can be moved back to where it came from until it touches an obstacle on that
-/// side, without getting longer; so only such places, and those in front of the two ports, need to be looked
-/// at, and long empty stretches are crossed in one step. The way that was found then bends as late as it can.
+/// A way leads from cell to cell. Its length is that of lines that touch the obstacles they pass, from one
+/// port to the other, so it does not matter where else the grid is cut. A line that bends can be moved back
+/// to where it came from until it touches an obstacle on that side, without getting longer; so only such
+/// places, and those in front of the two ports, need to be looked at, and long empty stretches are crossed in
+/// one step. The way that was found then bends as late as it can.
 class ConnectorSearch {
  public:
   explicit ConnectorSearch(RoutingGrid& grid);
@@ -26,7 +26,7 @@ class ConnectorSearch {
   /// sides. Without a distance it only decides between ways of equal length. A way does not stay in a slit, a
   /// row or column of cells narrower than this, where it can lie beside it as well. With tracks it crosses no
   /// connector that they hold, and is added to them.
-  CellRoute Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
+  CellRoute Run(const std::vector<PortGate>& starts, const std::vector<PortGate>& ends, bool throughBoxes,
                 double boxDistance, double slit, CellTracks* tracks);
 
   /// Length of the way from the middle of the start's cell to this one as the last run found it, -1 when it
@@ -35,6 +35,10 @@ class ConnectorSearch {
 
  private:
   using Length = std::int64_t;  ///< in units, so that equal ways have equal lengths
+
+  struct Gate : PortGate {
+    Length sideAt, lowAt, highAt;  ///< the same in units
+  };
 
   /// The latest label of each state that a search has opened: a hash table that starts small with every
   /// search, because most of them are short.
@@ -70,6 +74,7 @@ class ConnectorSearch {
     int rival = -1;           ///< an earlier label of the same state
     int gate = 0;             ///< by which it started or, once it is complete, ended
     bool isFirst = true;      ///< still on the line that leaves the start
+    bool isLast = false;      ///< on a line that runs straight into an end
     bool isTurned = false;    ///< has just turned here
     bool isComplete = false;
     /// Where two lines of the same axis follow each other: direction of the short piece between.
@@ -90,11 +95,13 @@ class ConnectorSearch {
 
   void MeasureGrid(double hair);
   Length Units(int axis, double value) const;
+  std::vector<Gate> Measure(const std::vector<PortGate>& gates) const;
+  std::pair<Length, Length> PlaceOf(const Gate& gate, int cell) const;
   Length SizeOf(int axis, int cell) const { return _at[axis][cell + 1] - _at[axis][cell]; }
   int FindWay();
   int Search();
   void HeedBoxes(CellLabel& label, Length length) const;
-  Length CornerOf(const CellLabel& label) const;
+  void HeedCorner(CellLabel& label, int direction) const;
   void GoOn(CellLabel& label, Length along) const;
   void Pass(CellLabel& label, int to) const;
   CellLabel Completed(int index, int gate) const;
@@ -104,7 +111,7 @@ class ConnectorSearch {
   void Finish(int index);
   static std::array<CellTracks::Exit, 2> ExitsOf(const PortGate& start, const PortGate& end, bool isStraight);
   bool KeepsOrder(const CellLabel& complete) const;
-  CellLabel Turned(int index, int sign) const;
+  CellLabel Turned(int index, int sign, const Gate* end = nullptr) const;
   std::optional<CellLabel> Moved(int index, int to) const;
   void Turn(int index);
   void Advance(int index);
@@ -113,7 +120,6 @@ class ConnectorSearch {
   int NextPortCell(int axis, int from, int sign) const;
   CellRoute Extract(int index) const;
   const CellLabel& FirstOf(const CellLabel& label) const;
-  const CellLabel& FirstOfLine(const CellLabel& label) const;
   int BendLate(int complete);
   int Trace(const CellRoute& route, int complete);
   bool Remember(CellRoute& route, int index);
@@ -132,7 +138,7 @@ class ConnectorSearch {
   bool _heedsDistance = false;  ///< a distance from boxes that is missing costs something
   Length _longest = 0;          ///< that a way may be
   CellTracks* _tracks = nullptr;
-  std::vector<PortGate> _starts, _ends;
+  std::vector<Gate> _starts, _ends;
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted
   std::vector<CellLabel> _states;
   std::priority_queue<SearchEntry> _open;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 using namespace Poly::Routing;
@@ -16,9 +17,9 @@ constexpr int UnitsInTolerance = 8;
 constexpr double TouchingCost = 2;
 
 /// How many times as long one may be that avoids all crossings. A connector that winds further
-/// through the drawing is harder to follow than one that crosses others, and makes more crossings inevitable
-/// for those that come later.
-constexpr int MostWinding = 10;
+/// through the drawing is harder to follow than one that crosses others, and leaves so little room to those
+/// that come later that these cross as often as if it had done so itself.
+constexpr int MostWinding = 5;
 
 /// After so many steps the search for such a way ends, too. Drawings of 300 boxes need fewer; without an end
 /// one connector would take seconds in those of a thousand.
@@ -82,19 +83,35 @@ void ConnectorSearch::MeasureGrid(double hair) {
   }
 }
 
+/// Between which coordinates, within this cell along its side, a way meets a gate.
+std::pair<ConnectorSearch::Length, ConnectorSearch::Length> ConnectorSearch::PlaceOf(const Gate& gate,
+                                                                                     int cell) const {
+  const std::vector<Length>& at = _at[1 - AxisOf(gate.out)];
+  return {std::clamp(gate.lowAt, at[cell], at[cell + 1]), std::clamp(gate.highAt, at[cell], at[cell + 1])};
+}
+
 ConnectorSearch::Length ConnectorSearch::Units(int axis, double value) const {
   return std::llround((value - _grid.At(axis, 0)) / _precision) * std::llround(_precision / _unit);
 }
 
-CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
-                               double boxDistance, double slit, CellTracks* tracks) {
+std::vector<ConnectorSearch::Gate> ConnectorSearch::Measure(const std::vector<PortGate>& gates) const {
+  std::vector<Gate> measured;
+  for (const PortGate& gate : gates) {
+    const int axis = AxisOf(gate.out);
+    measured.push_back({gate, Units(axis, gate.side), Units(1 - axis, gate.low), Units(1 - axis, gate.high)});
+  }
+  return measured;
+}
+
+CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::vector<PortGate>& ends,
+                               bool throughBoxes, double boxDistance, double slit, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _boxDistance = boxDistance;
   _bendCost = std::max<Length>(UnitsInTolerance, std::llround(std::min(boxDistance, _extent) / _unit));
   MeasureGrid(slit / HairsInSlit);
   _costs.clear();
   _tracks = tracks;
-  _starts = std::move(starts), _ends = std::move(ends);
+  _starts = Measure(starts), _ends = Measure(ends);
   for (auto& cells : _portCells) cells.clear();
   for (const auto* gates : {&_starts, &_ends})
     for (const PortGate& gate : *gates) {
@@ -158,7 +175,7 @@ int ConnectorSearch::Search() {
     _open.pop();
     if (_states[index].isComplete) return index;
     Finish(index);
-    if (!_states[index].isTurned) Turn(index);
+    if (!_states[index].isTurned && !_states[index].isLast) Turn(index);
     Advance(index);
   }
   return -1;
@@ -166,18 +183,18 @@ int ConnectorSearch::Search() {
 
 void ConnectorSearch::Start() {
   for (std::size_t k = _starts.size(); k-- > 0;) {
-    const PortGate& gate = _starts[k];
+    const Gate& gate = _starts[k];
     const int axis = AxisOf(gate.out);
     for (int cell = gate.last; cell >= gate.first; --cell) {
       CellLabel state;
       state.cell[axis] = gate.front, state.cell[1 - axis] = cell;
       state.direction = gate.out;
       state.region = 0;
-      state.low = _at[1 - axis][cell], state.high = _at[1 - axis][cell + 1];
-      state.along = Units(axis, gate.side);
+      std::tie(state.low, state.high) = PlaceOf(gate, cell);
+      state.along = gate.sideAt;
       state.length = state.price = 0;
       state.gate = static_cast<int>(k);
-      state.room = {gate.low, gate.high};
+      state.range = state.room = {gate.low, gate.high};
       if (!_tracks) {
         Open(state);
         continue;
@@ -196,20 +213,17 @@ void ConnectorSearch::Start() {
 
 void ConnectorSearch::Open(CellLabel state) {
   if (!state.isComplete) {
-    // Ways that come to a cell along different edges of it are not comparable: each may be the shorter one
-    // later.
-    const int axis = AxisOf(state.direction), across = 1 - axis;
-    const bool isLow = state.low == _at[across][state.cell[across]];
-    const bool isNear = state.along == _at[axis][state.cell[axis]];
     std::uint64_t key = state.region;
     key = key * _at[0].size() + state.cell[0];
     key = key * _at[1].size() + state.cell[1];
-    key = key << 6 | state.direction << 4 | state.isFirst << 3 | state.isTurned << 2 | isLow << 1 | isNear;
-    // A way that costs more may still be needed, where its last line has more freedom.
+    key = key << 5 | state.direction << 3 | state.isFirst << 2 | state.isLast << 1 | state.isTurned;
+    // A way that costs more may still be needed: where it stands elsewhere in the cell it may be the shorter
+    // one later, and its last line may have more freedom.
     int& latest = _latest[key];
     for (int k = latest; k >= 0; k = _states[k].rival)
-      if (_states[k].Cost() <= state.Cost() && _states[k].range.Contains(state.range) &&
-          _states[k].room.Contains(state.room))
+      if (const CellLabel& rival = _states[k];
+          rival.Cost() <= state.Cost() && rival.low == state.low && rival.along == state.along &&
+          rival.range.Contains(state.range) && rival.room.Contains(state.room))
         return;
     state.rival = std::exchange(latest, static_cast<int>(_states.size()));
   }
@@ -229,15 +243,17 @@ ConnectorSearch::Length ConnectorSearch::LeastRest(const CellLabel& state) const
     return std::max({Length{0}, from - high[along], low[along] - to});
   };
   Length least = std::numeric_limits<Length>::max();
-  for (const PortGate& end : _ends) {
+  for (const Gate& end : _ends) {
     const int entry = AxisOf(end.out), into = Opposite(end.out);
-    const Length side = Units(entry, end.side);
-    const bool isPast = SignOf(into) > 0 ? low[entry] > side : high[entry] < side;
+    const bool isPast = SignOf(into) > 0 ? low[entry] > end.sideAt : high[entry] < end.sideAt;
     int bends = 2;
     if (axis != entry) bends = isPast ? 3 : 1;
-    if (state.direction == into) bends = isPast ? 4 : Covers(end, state.cell[1 - entry]) ? 0 : 2;
-    const Length rest = distance(entry, side, side) +
-                        distance(1 - entry, _at[1 - entry][end.first], _at[1 - entry][end.last + 1]);
+    if (state.direction == into) {
+      const bool leadsThere = state.isLast || (state.isFirst && Covers(end, state.cell[1 - entry]));
+      bends = isPast ? 4 : leadsThere ? 0 : 2;
+    }
+    const Length rest = distance(entry, end.sideAt, end.sideAt) +
+                        distance(1 - entry, PlaceOf(end, end.first).first, PlaceOf(end, end.last).second);
     least = std::min(least, rest + bends * _bendCost);
   }
   return least;
@@ -247,17 +263,18 @@ void ConnectorSearch::Finish(int index) {
   const CellLabel state = _states[index];
   const int axis = AxisOf(state.direction);
   for (std::size_t k = _ends.size(); k-- > 0;) {
-    const PortGate& end = _ends[k];
+    const Gate& end = _ends[k];
     if (AxisOf(end.out) != axis || end.front != state.cell[axis] || !Covers(end, state.cell[1 - axis]))
       continue;
     // A way turns back into its end when the ports lie side by side, and when it came through the end's box.
     const bool isFirstCell = state.previous < 0, turnsBack = end.out == state.direction;
-    if (turnsBack && !isFirstCell && (_tracks || state.isTurned)) continue;
+    if (turnsBack ? !isFirstCell && (_tracks || state.isTurned) : !state.isFirst && !state.isLast) continue;
     const PortGate& start = _starts[FirstOf(state).gate];
     CellLabel complete = Completed(index, static_cast<int>(k));
     if (turnsBack || (state.isFirst && AreOutOfLine(start, end))) {
       complete.jog = end.low + end.high >= start.low + start.high ? 1 : -1;
-      complete.price += 2 * _bendCost;
+      const auto [low, high] = PlaceOf(end, state.cell[1 - axis]);
+      complete.price += 2 * _bendCost + std::max({Length{0}, low - state.high, state.low - high});
     }
     if (!_tracks || KeepsOrder(complete)) Open(complete);
   }
@@ -266,13 +283,13 @@ void ConnectorSearch::Finish(int index) {
 /// The label at the end of its way, in front of this gate.
 ConnectorSearch::CellLabel ConnectorSearch::Completed(int index, int gate) const {
   const CellLabel& last = _states[index];
-  const PortGate& end = _ends[gate];
+  const Gate& end = _ends[gate];
   const int axis = AxisOf(last.direction);
-  // The port holds the last line, which came here without knowing that.
-  CellLabel complete = FirstOfLine(last);
+  // A way without bends has not known yet that its end holds it, too.
+  CellLabel complete = last.isFirst ? FirstOf(last) : last;
   complete.room = complete.room.Common({end.low, end.high});
   Pass(complete, last.cell[axis]);
-  GoOn(complete, Units(axis, end.side));
+  GoOn(complete, end.sideAt);
   complete.region = last.region;
   complete.range = last.range;
   complete.previous = index;
@@ -299,25 +316,19 @@ const ConnectorSearch::CellLabel& ConnectorSearch::FirstOf(const CellLabel& labe
   return *first;
 }
 
-/// The label from which the way came straight to this one.
-const ConnectorSearch::CellLabel& ConnectorSearch::FirstOfLine(const CellLabel& label) const {
-  const CellLabel* first = &label;
-  while (!first->isTurned && first->previous >= 0) first = &_states[first->previous];
-  return *first;
-}
-
 bool ConnectorSearch::KeepsOrder(const CellLabel& complete) const {
   const CellLabel& first = FirstOf(complete);
   auto [start, end] = ExitsOf(_starts[first.gate], _ends[complete.gate], complete.isFirst && !complete.jog);
   if (complete.jog) return _tracks->FindPlace(complete.cell, complete.region, end) >= 0;
-  if (complete.isFirst) {
-    if (_tracks->FindPlace(first.cell, first.region, start) < 0) return false;
-    end.range = start.range;
+  if (!complete.isFirst) {
+    end.range = complete.range;
+    return _tracks->FindPlace(complete.cell, complete.region, end) >= 0;
   }
-  // The port also holds the last line, which came here without knowing that.
-  const CellLabel& bend = FirstOfLine(_states[complete.previous]);
-  GridCell cell = bend.cell;
-  int region = bend.region;
+  // A way without bends has not known yet that its end holds it, too.
+  if (_tracks->FindPlace(first.cell, first.region, start) < 0) return false;
+  end.range = start.range;
+  GridCell cell = first.cell;
+  int region = first.region;
   return _tracks->Follow(cell, region, end, complete.cell[AxisOf(complete.direction)]) &&
          _tracks->FindPlace(cell, region, end) >= 0;
 }
@@ -342,11 +353,19 @@ void ConnectorSearch::HeedBoxes(CellLabel& label, Length length) const {
   label.price += std::llround(TouchingCost * missing * static_cast<double>(length));
 }
 
-/// How far a line that turns in this cell reaches into it: lines that keep their distance from what the way
-/// touches turn that much later.
-ConnectorSearch::Length ConnectorSearch::CornerOf(const CellLabel& label) const {
-  const int axis = AxisOf(label.direction);
-  return std::min(_bendCost, SizeOf(axis, label.cell[axis]));
+/// Lines that keep their distance from what the way touches turn that much later. Adds what it costs that a
+/// line reaches beyond the place where its label turns, in this direction.
+void ConnectorSearch::HeedCorner(CellLabel& label, int direction) const {
+  if (!_heedsDistance) return;
+  const int axis = AxisOf(direction);
+  const GridCell corner = label.cell;
+  for (Length rest = _bendCost; rest > 0 && !_grid.Blocked().Has(label.cell);) {
+    const Length size = SizeOf(axis, label.cell[axis]);
+    HeedBoxes(label, std::min(rest, size));
+    rest -= size;
+    label.cell[axis] += SignOf(direction);
+  }
+  label.cell = corner;
 }
 
 /// Takes a line on to this coordinate of its cell.
@@ -354,7 +373,7 @@ void ConnectorSearch::GoOn(CellLabel& label, Length along) const {
   const Length length = std::abs(along - label.along);
   label.length += length;
   label.along = along;
-  HeedBoxes(label, std::exchange(label.isTurned, false) ? std::max(length, CornerOf(label)) : length);
+  HeedBoxes(label, length);
 }
 
 /// Moves a label straight on to the cell with this index, whatever connectors are in its way.
@@ -368,20 +387,31 @@ void ConnectorSearch::Pass(CellLabel& label, int to) const {
   }
 }
 
-/// The label turned to the lower (-1) or higher (+1) cells across its direction.
-ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign) const {
+/// The label turned to the lower (-1) or higher (+1) cells across its direction: where it stands or, to run
+/// straight into an end, at the port.
+ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign, const Gate* end) const {
   CellLabel state = _states[index];
-  HeedBoxes(state, CornerOf(state));
+  const int axis = AxisOf(state.direction), across = 1 - axis;
+  // A line that a fixed port holds lies where it is; others keep off what they touch.
+  const bool isHeld = state.isFirst && state.low == state.high;
+  if (end) {
+    const auto [low, high] = PlaceOf(*end, state.cell[axis]);
+    GoOn(state, std::clamp(state.along, low, high));
+  }
+  if (!end || !end->IsFixed()) HeedCorner(state, state.direction);
   const Length along = sign > 0 ? state.high : state.low;
-  state.direction = DirectionOf(1 - AxisOf(state.direction), sign);
+  state.direction = DirectionOf(across, sign);
   state.low = state.high = state.along;
   state.along = along;
-  state.range = state.room = {};
+  state.range = state.room = end ? CellTracks::Range{end->low, end->high} : CellTracks::Range{};
   state.price += _bendCost;
   state.previous = index;
   state.isFirst = false;
+  state.isLast = end;
   state.isTurned = true;
   state.jog = 0;
+  const bool turnsBack = along == _at[across][state.cell[across] + (sign > 0)];
+  if (turnsBack && !isHeld) HeedCorner(state, Opposite(state.direction));
   return state;
 }
 
@@ -405,6 +435,13 @@ std::optional<ConnectorSearch::CellLabel> ConnectorSearch::Moved(int index, int 
 
 void ConnectorSearch::Turn(int index) {
   for (int sign : {1, -1}) Open(Turned(index, sign));
+  const GridCell cell = _states[index].cell;
+  for (const Gate& end : _ends) {
+    const int entry = AxisOf(end.out), into = -SignOf(end.out);
+    if (entry != AxisOf(_states[index].direction) && Covers(end, cell[1 - entry]) &&
+        (end.front - cell[entry]) * into >= 0)
+      Open(Turned(index, into, &end));
+  }
   if (_states[index].previous < 0 && !_tracks) Return(index);
 }
 
@@ -424,6 +461,9 @@ void ConnectorSearch::Return(int index) {
   state.isFirst = false;
   state.isTurned = true;
   Open(state);
+  state.isLast = true;
+  for (const Gate& end : _ends)
+    if (Opposite(end.out) == state.direction && Covers(end, across)) Open(state);
 }
 
 int ConnectorSearch::NextPortCell(int axis, int from, int sign) const {
@@ -457,7 +497,7 @@ void ConnectorSearch::Advance(int index) {
   const int axis = AxisOf(state.direction), sign = SignOf(state.direction), next = state.cell[axis] + sign;
   const auto nearer = [&](int a, int b) { return (a - b) * sign < 0 ? a : b; };
   int stop = NextPortCell(axis, next, sign);
-  if (!_throughBoxes)
+  if (!_throughBoxes && !state.isLast)
     stop = nearer(stop, _grid.Bends(state.direction).Ahead(state.cell[1 - axis], next, sign));
   const int wall = NextWall(state.cell, state.direction);
   if (nearer(stop, wall) == wall) return;
@@ -530,8 +570,11 @@ int ConnectorSearch::Trace(const CellRoute& route, int complete) {
   int last = static_cast<int>(&FirstOf(_states[complete]) - _states.data());
   std::optional<CellLabel> moved;
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
-    if (k > 0) last = add(Turned(last, SignOf(route.lines[k].direction)));
-    moved = Moved(last, k + 1 < route.lines.size() ? route.lines[k + 1].cell : route.end.front);
+    const bool isLast = k + 1 == route.lines.size();
+    if (k > 0)
+      last = add(
+          Turned(last, SignOf(route.lines[k].direction), isLast ? &_ends[_states[complete].gate] : nullptr));
+    moved = Moved(last, isLast ? route.end.front : route.lines[k + 1].cell);
     if (!moved) break;
     last = add(*moved);
   }
@@ -564,21 +607,23 @@ double ConnectorSearch::CostAt(GridCell cell, int region) {
 
 /// Finds for each cell how long the shortest way is that has come there.
 void ConnectorSearch::FindCosts() {
-  // What a way has paid before its own costs begin: it comes from the middle of its port's cell, and pays the
-  // size of the one in front when it bends. Labels come after the previous one of their way.
-  std::vector<Length> start(_states.size()), front(_states.size());
+  // What is told counts whole cells, from the middle of the port's own one on. Finds by how much it is more
+  // than the length of each label. Labels come after the previous one of their way.
+  std::vector<Length> more(_states.size());
   for (std::size_t k = 0; k < _states.size(); ++k) {
     const CellLabel& label = _states[k];
-    if (label.previous >= 0) {
-      start[k] = start[label.previous], front[k] = front[label.previous];
+    const int axis = AxisOf(label.direction), sign = SignOf(label.direction);
+    if (label.previous < 0) {
+      more[k] = SizeOf(axis, label.cell[axis] - sign) / 2;
     } else {
-      const PortGate& gate = _starts[label.gate];
-      const int axis = AxisOf(gate.out);
-      start[k] = SizeOf(axis, gate.front - SignOf(gate.out)) / 2;
-      front[k] = SizeOf(1 - axis, label.cell[1 - axis]);
+      const CellLabel& before = _states[label.previous];
+      more[k] = more[label.previous];
+      if (label.isTurned) more[k] -= std::abs(label.low - before.along);
+      if (label.isTurned && before.isFirst)
+        more[k] += std::abs(label.along - _at[axis][label.cell[axis] + (sign < 0)]);
     }
     const auto tell = [&](GridCell cell, int region, Length cost) {
-      cost += start[k] + (label.isFirst ? 0 : front[k]);
+      cost += more[k];
       const auto [entry, isNew] = _costs.try_emplace({cell[0], cell[1], region}, cost);
       if (!isNew) entry->second = std::min(entry->second, cost);
     };
@@ -590,7 +635,6 @@ void ConnectorSearch::FindCosts() {
       continue;
     }
     // Between the last bend or stop and this one the way passed cells without stopping.
-    const int axis = AxisOf(label.direction), sign = SignOf(label.direction);
     const CellLabel& from = label.previous < 0 || label.isTurned ? label : _states[label.previous];
     GridCell cell = from.cell;
     tell(cell, label.region, from.length);

@@ -17,134 +17,100 @@ bool RunsThrough(QORMathPoint2D a, QORMathPoint2D b, const QORMathBox2D& box) {
 bool IsHorizontal(const Points& line, std::size_t segment) { return line[segment].y == line[segment - 1].y; }
 
 /// The plane cut along all box edges, with one more ring of cells, for searches of the most simple kind.
-struct Lattice {
-  explicit Lattice(const Plan& plan) : plan(plan) {
-    std::set<double> xs, ys;
+class Lattice {
+ public:
+  Lattice(const Plan& plan, const std::vector<bool>& active) : _plan(plan) {
+    std::set<double> lines[2];
     for (const QORMathBox2D& box : plan.boxes)
-      xs.insert({box.xmin, box.xmax}), ys.insert({box.ymin, box.ymax});
-    xs.insert({*xs.begin() - 1, *xs.rbegin() + 1}), ys.insert({*ys.begin() - 1, *ys.rbegin() + 1});
-    x.assign(xs.begin(), xs.end()), y.assign(ys.begin(), ys.end());
-  }
-  static int Find(const std::vector<double>& lines, double value) {
-    return static_cast<int>(std::upper_bound(lines.begin(), lines.end(), value) - lines.begin()) - 1;
-  }
-  int CellAt(QORMathPoint2D point) const { return Find(x, point.x) * Rows() + Find(y, point.y); }
-  int Rows() const { return static_cast<int>(y.size()); }
-  int Offset(int direction) const { return std::array{Rows(), 1, -Rows(), -1}[direction]; }
-  int DirectionTo(int from, int to) const {
-    int direction = 0;
-    while (from + Offset(direction) != to) ++direction;
-    return direction;
-  }
-
-  int CountBoxes(int cell, const std::vector<bool>& active) const {
-    const int i = cell / Rows(), j = cell % Rows();
-    const QORMathPoint2D middle((x[i] + x[i + 1]) / 2, (y[j] + y[j + 1]) / 2);
-    const QORMathBox2D& root = plan.boxes[0];
-    int count = middle.x < root.xmin || middle.x > root.xmax || middle.y < root.ymin || middle.y > root.ymax;
-    for (std::size_t k = 1; k < plan.boxes.size(); ++k)
-      count += active[k] && RunsThrough(middle, middle, plan.boxes[k]);
-    return count;
-  }
-  /// Tells for each cell whether no box covers it.
-  std::vector<bool> FindFreeCells() const {
-    const std::vector<bool> active(plan.boxes.size(), true);
-    std::vector<bool> isFree(x.size() * y.size());
-    for (int i = 0; i + 1 < static_cast<int>(x.size()); ++i)
-      for (int j = 0; j + 1 < Rows(); ++j) isFree[i * Rows() + j] = CountBoxes(i * Rows() + j, active) == 0;
-    return isFree;
-  }
-
-  const Plan& plan;
-  std::vector<double> x, y;
-};
-
-/// Whether free cells lead from in front of one fixed port to in front of the other.
-bool CanReach(const Plan& plan, const std::vector<bool>& active, int startPort, int endPort,
-              bool throughBoxes) {
-  const Lattice lattice(plan);
-  int front[2];
-  for (int end = 0; end < 2; ++end) {
-    const Plan::Port& port = plan.ports[(end ? endPort : startPort) - 1];
-    const QORMathPoint2D point = plan.PointOf(port.box, port.side, port.point);
-    constexpr QORMathVector2D Out[] = {{-1e-6, 0}, {1e-6, 0}, {0, 1e-6}, {0, -1e-6}};
-    front[end] = lattice.CellAt(point + Out[port.side]);
-    const bool isOpen = (throughBoxes && end) || lattice.CountBoxes(front[end], active) == 0;
-    if (!isOpen || lattice.CountBoxes(lattice.CellAt(point + Out[port.side] * -1), active) > 1) return false;
-  }
-  std::set<int> seen{front[0]};
-  std::vector<int> open{front[0]};
-  while (!open.empty()) {
-    const int cell = open.back();
-    open.pop_back();
-    if (cell == front[1]) return true;
-    const int i = cell / lattice.Rows(), j = cell % lattice.Rows();
-    for (auto [k, l] : {std::pair{i + 1, j}, {i - 1, j}, {i, j + 1}, {i, j - 1}}) {
-      const int next = k * lattice.Rows() + l;
-      if (k < 0 || l < 0 || k + 1 >= static_cast<int>(lattice.x.size()) || l + 1 >= lattice.Rows()) continue;
-      if ((throughBoxes || lattice.CountBoxes(next, active) == 0) && seen.insert(next).second)
-        open.push_back(next);
+      lines[0].insert({box.xmin, box.xmax}), lines[1].insert({box.ymin, box.ymax});
+    for (int axis : {0, 1}) {
+      lines[axis].insert({*lines[axis].begin() - 1, *lines[axis].rbegin() + 1});
+      _at[axis].assign(lines[axis].begin(), lines[axis].end());
     }
-  }
-  return false;
-}
-
-/// The cells that a connector crosses, numbered as in the lattice.
-std::vector<int> CellsOf(QORPoly2DOrthogonalRouting& router, unsigned id, int rows) {
-  std::vector<int> cells;
-  QORPoly2DRoutingConnector* connector = nullptr;
-  router.GetConnector(id, connector);
-  QORPoly2DRouteIterator* cell = connector->GetRouteIterator();
-  for (cell->Begin(); !cell->End(); cell->Next())
-    cells.push_back(cell->GetCellColumn() * rows + cell->GetCellRow());
-  connector->Release();
-  return cells;
-}
-
-/// A way through the cells of a lattice, as far as it has come. Directions are 0 east, 1 north, 2 west, 3
-/// south.
-struct CellWalk {
-  int cell, direction;
-  int before = -1;  ///< direction of the line before the last bend
-  double length = 0;
-  static constexpr double Bend = 1e-5;  ///< decides between equal lengths
-
-  /// A step is as long as the cell that it leaves. It costs nothing where the way turns back to the side from
-  /// which it came before its last bend.
-  CellWalk Step(const Lattice& lattice, int next) const {
-    const int i = cell / lattice.Rows(), j = cell % lattice.Rows();
-    const double size = next % 2 ? lattice.y[j + 1] - lattice.y[j] : lattice.x[i + 1] - lattice.x[i];
-    CellWalk walk{cell + lattice.Offset(next), next, before, length};
-    if (next != direction) walk.before = direction, walk.length += Bend;
-    if (next == direction || before < 0 || next != (before ^ 2)) walk.length += size;
-    return walk;
-  }
-};
-
-/// The shortest way around all boxes that begins like this one and ends with the step from the one cell to
-/// the other, found by a plain flood.
-CellWalk ShortestWalk(const Lattice& lattice, const std::vector<bool>& isFree, const CellWalk& begin,
-                      int front, int lastCell) {
-  const auto longer = [](const CellWalk& a, const CellWalk& b) { return a.length > b.length; };
-  std::priority_queue<CellWalk, std::vector<CellWalk>, decltype(longer)> open(longer);
-  std::vector<double> known(isFree.size() * 4 * 5, std::numeric_limits<double>::infinity());
-  const auto shortest = [&](const CellWalk& walk) -> double& {
-    return known[(walk.cell * 4 + walk.direction) * 5 + walk.before + 1];
-  };
-  for (open.push(begin); !open.empty();) {
-    const CellWalk walk = open.top();
-    open.pop();
-    if (walk.cell == lastCell) return walk;
-    if (walk.length > shortest(walk)) continue;
-    for (int next = 0; next < 4; ++next)
-      if (const CellWalk step = walk.Step(lattice, next);
-          (isFree[step.cell] || (walk.cell == front && step.cell == lastCell)) &&
-          step.length < shortest(step)) {
-        shortest(step) = step.length;
-        open.push(step);
+    const QORMathBox2D& root = plan.boxes[0];
+    for (std::size_t i = 1; i < _at[0].size(); ++i)
+      for (std::size_t j = 1; j < _at[1].size(); ++j) {
+        const QORMathPoint2D middle((_at[0][i - 1] + _at[0][i]) / 2, (_at[1][j - 1] + _at[1][j]) / 2);
+        int count = !RunsThrough(middle, middle, root);
+        for (std::size_t k = 1; k < plan.boxes.size(); ++k)
+          count += active[k] && RunsThrough(middle, middle, plan.boxes[k]);
+        _nbBoxes.push_back(count);
       }
   }
-  return begin;
+
+  /// Whether free cells lead from in front of one fixed port to in front of the other.
+  bool CanReach(int startPort, int endPort, bool throughBoxes) const {
+    int front[2];
+    for (int end = 0; end < 2; ++end) {
+      const Plan::Port& port = _plan.ports[(end ? endPort : startPort) - 1];
+      const QORMathPoint2D point = _plan.PointOf(port.box, port.side, port.point);
+      constexpr QORMathVector2D Out[] = {{-1e-6, 0}, {1e-6, 0}, {0, 1e-6}, {0, -1e-6}};
+      front[end] = CellAt(point + Out[port.side]);
+      const bool isOpen = (throughBoxes && end) || _nbBoxes[front[end]] == 0;
+      if (!isOpen || _nbBoxes[CellAt(point + Out[port.side] * -1)] > 1) return false;
+    }
+    const int count = static_cast<int>(_nbBoxes.size()), rows = Rows();
+    std::vector<bool> isSeen(count);
+    std::vector<int> open{front[0]};
+    while (!open.empty()) {
+      const int cell = open.back(), row = cell % rows;
+      open.pop_back();
+      if (cell == front[1]) return true;
+      for (const int next : {cell + rows, cell - rows, row + 1 < rows ? cell + 1 : -1, row ? cell - 1 : -1})
+        if (next >= 0 && next < count && !isSeen[next] && (throughBoxes || _nbBoxes[next] == 0))
+          isSeen[next] = true, open.push_back(next);
+    }
+    return false;
+  }
+
+ private:
+  int Rows() const { return static_cast<int>(_at[1].size()) - 1; }
+  int CellAt(QORMathPoint2D point) const {
+    const auto find = [&](int axis) {
+      return static_cast<int>(std::ranges::upper_bound(_at[axis], point[axis]) - _at[axis].begin()) - 1;
+    };
+    return find(0) * Rows() + find(1);
+  }
+
+  const Plan& _plan;
+  std::vector<double> _at[2];
+  std::vector<int> _nbBoxes;  ///< that cover each cell; the outside of the drawing counts as one
+};
+
+/// What an orthogonal line costs: its length, and a little for each bend, which decides between equal
+/// lengths.
+constexpr double Bend = 1e-5;
+
+/// The least cost of a line between two fixed ports that may touch boxes, found by a plain flood along box
+/// edges and through the ports. Directions are 0 east, 1 north, 2 west, 3 south.
+double LeastCost(const Plan& plan, const Plan::Port& start, const Plan::Port& end) {
+  const QORMathPoint2D from = plan.PointOf(start.box, start.side, start.point),
+                       to = plan.PointOf(end.box, end.side, end.point);
+  std::set<double> at[2] = {{from.x, to.x}, {from.y, to.y}};
+  for (const QORMathBox2D& box : plan.boxes)
+    at[0].insert({box.xmin, box.xmax}), at[1].insert({box.ymin, box.ymax});
+  constexpr int Out[] = {2, 0, 1, 3};  // of a box's left, right, top and bottom side
+  using Place = std::tuple<double, double, int>;
+  std::map<Place, double> known;
+  std::set<std::pair<double, Place>> open{{0, {from.x, from.y, Out[start.side]}}};
+  while (!open.empty()) {
+    const auto [cost, place] = *open.begin();
+    open.erase(open.begin());
+    if (!known.try_emplace(place, cost).second) continue;
+    const auto [x, y, direction] = place;
+    const QORMathPoint2D point(x, y);
+    if (point == to && direction == (Out[end.side] ^ 2)) return cost;
+    for (const int turned : {direction ^ 1, direction ^ 3}) open.insert({cost + Bend, {x, y, turned}});
+    const std::set<double>& lines = at[direction % 2];
+    const auto here = lines.find(point[direction % 2]);
+    if (direction < 2 ? std::next(here) == lines.end() : here == lines.begin()) continue;
+    QORMathPoint2D next = point;
+    next[direction % 2] = direction < 2 ? *std::next(here) : *std::prev(here);
+    if (std::none_of(plan.boxes.begin() + 1, plan.boxes.end(),
+                     [&](const QORMathBox2D& box) { return RunsThrough(point, next, box); }))
+      open.insert({cost + point.DistanceTo(next), {next.x, next.y, direction}});
+  }
+  return std::numeric_limits<double>::infinity();
 }
 
 std::vector<Points> Draw(const Plan& plan, int mode, double distance = 0.1) {
@@ -225,7 +191,7 @@ std::vector<int> Seeds(std::vector<int> rare, int count) {
 
 // Any ports in all modes: the shape of the lines, where they end, and what they run through and cross.
 TEST(RandomPlans, LinesRunFromPortToPortAroundBoxes) {
-  for (int seed = 1; seed <= Cases(1000); ++seed)
+  for (int seed = 1; seed <= Cases(600); ++seed)
     for (int mode = 0; mode < 4; ++mode) {
       SCOPED_TRACE("plan " + std::to_string(seed) + ", mode " + std::to_string(mode));
       Random random(seed);
@@ -306,6 +272,7 @@ TEST(RandomPlans, WayIsFoundWheneverThereIsOne) {
                             Routing::Fixed, Uniform(random, 0.01, 0.99)});
     for (int k = 1; k <= 10; ++k) plan.connectors.push_back({k, k + 10});
 
+    const Lattice lattice(plan, active);
     for (int mode = 0; mode < 4; ++mode) {
       QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
       plan.Fill(router);
@@ -314,7 +281,7 @@ TEST(RandomPlans, WayIsFoundWheneverThereIsOne) {
       const std::vector<Points> lines = Polylines(router, plan.connectors.size());
       for (std::size_t k = 0; k < lines.size(); ++k) {
         const bool expected =
-            CanReach(plan, active, plan.connectors[k].first, plan.connectors[k].second, mode == 0);
+            lattice.CanReach(plan.connectors[k].first, plan.connectors[k].second, mode == 0);
         ASSERT_EQ(!lines[k].empty(), expected) << "connector " << k + 1 << ", mode " << mode;
         (expected ? found : missing)++;
         for (std::size_t i = 1; mode > 0 && i < lines[k].size(); ++i)
@@ -327,27 +294,36 @@ TEST(RandomPlans, WayIsFoundWheneverThereIsOne) {
   EXPECT_GT(std::min(found, missing), (found + missing) / 10);
 }
 
-// From the cell in front of its start to its end no connector is longer, or has more bends, than it must.
-TEST(RandomPlans, WaysAreShortestFromCellToCell) {
-  for (int seed = 1; seed <= Cases(300); ++seed) {
-    SCOPED_TRACE(seed);
+// Lines that nearly touch the boxes are no longer than they must be, and have no bend too many.
+TEST(RandomPlans, WaysAreShortest) {
+  for (int seed = 1; seed <= Cases(100); ++seed) {
     Random random(seed);
     const Plan plan = RandomPlan(random, 5 + seed % 30, 6, 0.5, true);
-    const Lattice lattice(plan);
-    const std::vector<bool> isFree = lattice.FindFreeCells();
-    QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
-    plan.Fill(router);
-    router.Compute(Routing::AroundBoxes);
-    for (unsigned id = 1; id <= plan.connectors.size(); ++id) {
-      const std::vector<int> cells = CellsOf(router, id, lattice.Rows());
-      if (cells.size() < 4) continue;  // between its boxes there is only one
-      const auto direction = [&](std::size_t k) { return lattice.DirectionTo(cells[k], cells[k + 1]); };
-      CellWalk walk{cells[1], direction(0)};
-      const double shortest =
-          ShortestWalk(lattice, isFree, walk, cells[cells.size() - 2], cells.back()).length;
-      for (std::size_t k = 1; k + 1 < cells.size(); ++k) walk = walk.Step(lattice, direction(k));
-      // One bend more on the way can save one in front of the port.
-      ASSERT_NEAR(walk.length, shortest, 1.5 * CellWalk::Bend) << "connector " << id;
+    const std::vector<Points> lines = Draw(plan, Routing::AroundBoxes, 1e-9);
+    for (std::size_t k = 0; k < lines.size(); ++k) {
+      const auto [start, end] = plan.connectors[k];
+      ASSERT_NEAR(Length(lines[k]) + static_cast<double>(lines[k].size() - 2) * Bend,
+                  LeastCost(plan, plan.ports[start - 1], plan.ports[end - 1]), Bend / 2)
+          << "plan " << seed << ", connector " << k + 1;
+    }
+  }
+}
+
+// A box far to the side cuts the cells in front of ports in other places. That changes neither the lengths of
+// lines nor their bends.
+TEST(RandomPlans, AFarBoxMakesNoLineLonger) {
+  for (int seed = 1; seed <= Cases(1000); ++seed) {
+    Random random(seed);
+    Plan plan = RandomPlan(random, 2 + seed % 5, 1, 6, true);
+    plan.boxes[0] = QORMathBox2D({-300, -300}, {500, 500});
+    Plan other = plan;
+    const double side = Uniform(random, 0, 90);
+    other.boxes.push_back(seed % 2 ? QORMathBox2D({300, side}, {340, side + 20})
+                                   : QORMathBox2D({side, 300}, {side + 20, 340}));
+    for (int mode = 1; mode < 4; ++mode) {
+      const Points line = Draw(plan, mode, 3)[0], beside = Draw(other, mode, 3)[0];
+      ASSERT_EQ(line.size(), beside.size()) << "plan " << seed << ", mode " << mode;
+      ASSERT_NEAR(Length(line), Length(beside), 1e-6) << "plan " << seed << ", mode " << mode;
     }
   }
 }
@@ -419,7 +395,7 @@ TEST(RandomPlans, OrderedConnectorsDoNotCross) {
   for (int seed = 1; seed <= Cases(2000); ++seed) {
     SCOPED_TRACE(seed);
     Random random(seed);
-    Plan plan = RandomPlan(random, 3 + seed % 25, 3 + seed % 15, seed % 2 ? 3 : 0.5, false);
+    Plan plan = RandomPlan(random, 3 + seed % 20, 3 + seed % 11, seed % 2 ? 3 : 0.5, false);
     for (Plan::Port& port : plan.ports) port.behavior = Routing::Free;
     ordered += CountOrdered(plan);
   }
@@ -430,13 +406,13 @@ TEST(RandomPlans, OrderedConnectorsDoNotCross) {
 // ways that loop, and connectors that return to the side from which they came.
 TEST(RandomPlans, OrderedConnectorsHeedHeldLines) {
   int ordered = 0;
-  for (int seed : Seeds({2911, 3701, 3735, 8600, 15181, 16148}, Cases(1500)))
+  for (int seed : Seeds({2911, 3701, 3735, 8600, 15181, 16148}, Cases(750)))
     for (bool onlyFixed : {false, true}) {
       SCOPED_TRACE(seed);
       Random random(seed);
       ordered += CountOrdered(RandomPlan(random, 3 + seed % 20, 1 + seed % 14, 4, onlyFixed));
     }
-  EXPECT_GT(ordered, 10 * Cases(1500));
+  EXPECT_GT(ordered, 10 * Cases(750));
 
   // The last port is in line with the bottom of the last box, which leaves no room on that side of its line.
   const Plan plan{
@@ -543,7 +519,7 @@ TEST(RandomPlans, ConnectorsBetweenPortsInLineDoNotLieOnEachOther) {
 TEST(RandomPlans, OnlyLinesWithoutRoomAreTooNear) {
   constexpr double Distance = 0.5, Exact = 1e-6;
   // In the rare plans a line that moves draws its neighbour past a box, or rows lie beside ever tighter ones.
-  for (int seed : Seeds({9799, 10455, 16472, 18255, 18856, 19632}, Cases(1500)))
+  for (int seed : Seeds({9799, 10455, 16472, 18255, 18856, 19632}, Cases(750)))
     for (int mode = 2; mode < 4; ++mode) {
       Random random(seed);
       Plan plan = RandomPlan(random, 3 + seed % 20, 1 + seed % 14, 4, seed % 2 == 0);

@@ -563,13 +563,13 @@ TEST_F(Facing, OrderEndsWithTheFirstCrossing) {
 }
 
 // The first connector closes the channel between the two boxes. The second one goes around it, unless that is
-// more than ten times as far as across.
+// more than five times as far as across.
 TEST(Router, OrderedConnectorsDoNotWindThroughTheDrawing) {
-  for (const double top : {60, 300}) {
+  for (const double top : {48, 52}) {
     Router router(QORMathBox2D({0, -300}, {70, 320}), 1);
     router.AddBox(1, QORMathBox2D({10, 20}, {30, 40}), {});
     router.AddBox(2, QORMathBox2D({40, 20}, {60, 40}), {});
-    router.AddBox(3, QORMathBox2D({33, 50}, {37, top}), {});
+    router.AddBox(3, QORMathBox2D({33, 45}, {37, top}), {});
     router.AddBox(4, QORMathBox2D({33, -290}, {37, 10}), {});
     router.AddPort(1, 3, Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
     router.AddPort(2, 4, Routing::Top, Routing::Fixed, 0, 0, 0.5);
@@ -580,9 +580,8 @@ TEST(Router, OrderedConnectorsDoNotWindThroughTheDrawing) {
     router.Compute(Routing::GroupedConnectors);
     QORPoly2DRoutingConnector* connector = nullptr;
     ASSERT_EQ(router.GetConnector(2, connector), S_OK);
-    EXPECT_EQ(connector->GetComputeMode(),
-              top < 100 ? Routing::GroupedConnectors : Routing::SpacedConnectors);
-    EXPECT_EQ(connector->GetNbPoints() > 2, top < 100);
+    EXPECT_EQ(connector->GetComputeMode(), top < 50 ? Routing::GroupedConnectors : Routing::SpacedConnectors);
+    EXPECT_EQ(connector->GetNbPoints() > 2, top < 50);
     connector->Release();
   }
 }
