@@ -26,6 +26,10 @@ struct FPOffsetVertexDirections {
 /// Where the vertices of the base go. Throws `ExceptionHR`.
 class FPOffsetDirections {
  public:
+  /// How far rounding may be helped to decide, as a share of the distance: far less than any sag, and far
+  /// more than rounding itself.
+  static constexpr double SmallShift = 1e-6;
+
   /// Each offset vertex moves aside by up to this share of the distance, always in the same way. On a regular
   /// body too many triangles meet in one point otherwise.
   FPOffsetDirections(const FPOffset::Operand& operand, const FPOffset::Options& options, double shake);
@@ -41,8 +45,9 @@ class FPOffsetDirections {
   QORMathPoint GetOffsetPoint(int vertex, int triangle) const;
   /// The vertex of the block mesh at that point.
   int GetOrAddOffsetVertex(int vertex, int triangle, FPOffset::BlockMesh& mesh);
-  /// Adds a direction without triangles, and its offset vertex.
-  int AddOffsetVertex(int vertex, const QORMathVector& direction, FPOffset::BlockMesh& mesh);
+  /// The same for a direction that need not have triangles. One that differs by small shifts only is taken:
+  /// blocks that end at two vertices in one place would leave a pit between them.
+  int GetOrAddOffsetVertex(int vertex, const QORMathVector& direction, FPOffset::BlockMesh& mesh);
   /// Those of all directions.
   const std::vector<int>& GetOffsetVertices(int vertex) const { return _vertices[vertex].offsetVertices; }
 

@@ -104,7 +104,7 @@ void BlocSupplier::BarBlocBuilder::AddRidge() {
         _supplier._offset * (middle * ahead) > (_supplier._offset - 0.5 * _supplier._sag) * middle.Norm();
     const bool leansOutwards = middle * ahead > 0 && middle * (center - _mesh.points[_ends[1 - end]]) > 0;
     if (isNearlyAhead || leansOutwards) continue;
-    side.push_back(_supplier._directions.AddOffsetVertex(_ends[end], _supplier._side * ahead, _mesh));
+    side.push_back(_supplier._directions.GetOrAddOffsetVertex(_ends[end], _supplier._side * ahead, _mesh));
     _hasRidge = true;
   }
 }

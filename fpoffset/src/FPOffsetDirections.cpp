@@ -216,11 +216,10 @@ void FPOffsetDirections::ComputeVertex(int vertex, QORRawCollint& triangles) {
 }
 
 void FPOffsetDirections::LeanOverFold(int vertex, const QORRawCollint& triangles) {
-  constexpr double Lean = 1e-6;  // of the distance, as for a shake
   std::vector<QORMathVector>& directions = _vertices[vertex].directions;
   const bool isFold = std::ranges::any_of(directions, [&](const QORMathVector& a) {
     return std::ranges::any_of(directions, [&](const QORMathVector& b) {
-      return a * b < 0 && (a.Normalized() + b.Normalized()).Norm() < Lean;
+      return a * b < 0 && (a.Normalized() + b.Normalized()).Norm() < SmallShift;
     });
   });
   if (!isFold) return;
@@ -233,7 +232,8 @@ void FPOffsetDirections::LeanOverFold(int vertex, const QORRawCollint& triangles
     for (const QORMathPoint& corner : corners)
       inwards += (corner - origin).Normalized() / (2.0 * triangles.Size());
   }
-  for (QORMathVector& direction : directions) direction -= (_signedOffset < 0 ? -Lean : Lean) * inwards;
+  for (QORMathVector& direction : directions)
+    direction -= (_signedOffset < 0 ? -SmallShift : SmallShift) * inwards;
 }
 
 void FPOffsetDirections::Shake(int vertex) {
@@ -274,7 +274,12 @@ int FPOffsetDirections::GetOrAddOffsetVertex(int vertex, int triangle, BlockMesh
   return offsetVertex;
 }
 
-int FPOffsetDirections::AddOffsetVertex(int vertex, const QORMathVector& direction, BlockMesh& mesh) {
+int FPOffsetDirections::GetOrAddOffsetVertex(int vertex, const QORMathVector& direction, BlockMesh& mesh) {
+  constexpr double NbShifts = 3;  // a lean, a shake, and the rounding of both
+  const FPOffsetVertexDirections& known = _vertices[vertex];
+  for (std::size_t i = 0; i < known.directions.size(); ++i)
+    if (known.offsetVertices[i] && (known.directions[i] - direction).Norm() < NbShifts * SmallShift)
+      return known.offsetVertices[i];
   const int offsetVertex = mesh.AddVertex(_operand.GetPosition(vertex) + _signedOffset * direction);
   mesh.vertexFiliation.AddVertexSource(offsetVertex, vertex);
   _vertices[vertex].directions.push_back(direction);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "FPOffsetBlocOffset.h"
+#include "FPOffsetDirections.h"
 #include "FPOffsetUniteSolids.h"
 #include "PolyExceptionHR.h"
 #include "QORMathTransformation.h"
@@ -28,9 +29,8 @@ class QORPolyBodyFPOffset::Impl {
     const QORMathTransformation back(shift), placement = transformation ? *transformation * back : back;
     const Operand operand(united ? *united : body, united ? &placement : transformation,
                           options.GetOffsetValue());
-    constexpr double Shake = 1e-6;  // of the distance: far less than any sag, and far more than rounding
     auto found = Try(operand, 0);
-    if (!found) found = Try(operand, Shake);
+    if (!found) found = Try(operand, Poly::FPOffsetDirections::SmallShift);
     if (!found) Poly::ThrowExceptionHR(E_FAIL);
     result = found;
     // Where solids shrink, nothing is left of a sheet beside them.

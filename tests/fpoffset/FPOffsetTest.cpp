@@ -392,12 +392,14 @@ TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
 /// At the ends of such a rim the faces of the cube turn the offset vertices as well.
 TEST(FPOffset, SheetsThatHangOnEdgesLeaveNoPits) {
   Random random(12);
-  const Soup sheet{{{0, 0, 4}, {4, 0, 4}, {4, -3, 4}, {0, -3, 4}},
-                   {{0, 1, 2}, {0, 2, 3}, {0, 3, 1}, {1, 3, 2}}};
-  const Soup flag = Welded(Together({Box({0, 0, 0}, {4, 4, 4}), sheet}));
-  for (int i = 0; i < 4; ++i) {
-    const Soup turned = Moved(flag, RandomMotion(random));
-    EXPECT_GT(GetLeastGap(Offset(turned, 0.5, false), turned), 0.5 - 2 * Sag);
+  for (const auto& [y, z] : {std::pair(-3.0, 0.0), {-1.9, 2.3}, {-0.3, -0.6}}) {  // from the edge on
+    const Soup sheet{{{0, 0, 4}, {4, 0, 4}, {4, y, 4 + z}, {0, y, 4 + z}},
+                     {{0, 1, 2}, {0, 2, 3}, {0, 3, 1}, {1, 3, 2}}};
+    const Soup flag = Welded(Together({Box({0, 0, 0}, {4, 4, 4}), sheet}));
+    for (int i = 0; i < 4; ++i) {
+      const Soup turned = Moved(flag, i == 0 ? QORMathTransformation() : RandomMotion(random));
+      EXPECT_GT(GetLeastGap(Offset(turned, 0.5, false), turned), 0.5 - 2 * Sag) << z;
+    }
   }
 }
 
