@@ -33,7 +33,7 @@ void Run(Arguments& arguments) {
   const HRESULT code = watch.Time([&] { return offset.Run({body.get()}); });
   Check(code, "the offset");
   if (code == S_FALSE)
-    throw std::runtime_error("the surface is open, but nearly a solid: close it first, for example by heal");
+    throw std::runtime_error("the surface is open, wholly or in part: close it first, for example by heal");
 
   const Mesh result = GetMesh(*offset.GetResult());
   WriteMesh(arguments[1], result);

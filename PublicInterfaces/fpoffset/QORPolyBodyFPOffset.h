@@ -73,8 +73,8 @@ class QOR_EXPORT QORPolyBodyFPOffset {
   /// S_FALSE if an open surface looks like a solid with faults: single triangles are missing or turned over,
   /// its holes make up less than a fifth of it, there are cracks up to a thousandth of its size, or it is
   /// only open where it stands on a solid or shares a wall. It has become a hollow shell, like any open
-  /// surface. Heal it first if it was meant to be solid. Also if solids shrink and the body has faces that
-  /// bound none of its volumes: nothing is left of these.
+  /// surface. Heal it first if it was meant to be solid. Also if solids shrink and the body has sheets beside
+  /// them: nothing is left of these.
   HRESULT Run(const QORPolyBodyOperandInfo& operand);
   /// Null until a run has succeeded; without faces when nothing is left.
   zul::SharedPtr<QORPolyBody> GetResult() const;

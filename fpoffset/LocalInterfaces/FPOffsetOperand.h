@@ -37,7 +37,7 @@ class Operand {
   bool HasSolid() const { return _hasSolid; }
   /// Whether a surface that counts as a sheet looks like a solid that lacks triangles or has cracks.
   bool HasLeak() const { return _hasLeak; }
-  /// Whether the body has volumes, and faces that bound none of them.
+  /// Whether there are solids, and beside them faces that bound none and are no mere specks.
   bool HasSheetBesideSolids() const { return _hasSheetBesideSolids; }
   /// Whether all triangles bound a solid.
   bool IsAllSolid() const;

@@ -139,6 +139,12 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
     _isClosed.resize(mesh->GetNbTriangles() + 1);
     for (int t = 1; t <= mesh->GetNbTriangles(); ++t) _isClosed[t] = shells.Get(t).isClosed;
     _hasLeak = shells.HasLeak();
+    // A loose triangle or a fin is a fault of the mesh, and no loss, if it is a speck beside the distance.
+    const auto isSheet = [&](const MeshShells::Shell& shell) {
+      return !shell.isClosed && shell.area > distance * distance;
+    };
+    _hasSheetBesideSolids = std::ranges::any_of(shells.GetAll(), &MeshShells::Shell::isClosed) &&
+                            std::ranges::any_of(shells.GetAll(), isSheet);
   } else {
     _hasSheetBesideSolids = std::ranges::any_of(body.GetFaces(), [](const QORPolyFace* face) {
       return face->GetMesh() && face->GetVolumeUses().empty();

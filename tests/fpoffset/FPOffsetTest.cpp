@@ -292,14 +292,15 @@ TEST(FPOffset, TellsWhenSolidsLackWhatLiesOnOthers) {
 }
 
 TEST(FPOffset, TellsWhenASheetGoesBecauseSolidsShrink) {
-  for (const bool hasSheet : {false, true}) {
-    const auto body = MakeBody(Box({0, 0, 0}, {2, 2, 2}), std::vector<int>(12, 0), true);
-    if (hasSheet) body->MakeFace(MakeMesh({{{5, 0, 0}, {6, 0, 0}, {5, 1, 0}}, {{0, 1, 2}}}).get());
-    for (const double distance : {0.2, -0.2}) {
-      const Options options = MakeOptions(distance, false);
-      EXPECT_EQ(QORPolyBodyFPOffset(options).Run({body.get()}), hasSheet && distance < 0 ? S_FALSE : S_OK);
+  for (const bool hasVolumes : {false, true})
+    for (const bool hasSheet : {false, true}) {
+      const auto body = MakeBody(Box({0, 0, 0}, {2, 2, 2}), std::vector<int>(12, 0), hasVolumes);
+      if (hasSheet) body->MakeFace(MakeMesh({{{5, 0, 0}, {6, 0, 0}, {5, 1, 0}}, {{0, 1, 2}}}).get());
+      for (const double distance : {0.2, -0.2}) {
+        const Options options = MakeOptions(distance, false);
+        EXPECT_EQ(QORPolyBodyFPOffset(options).Run({body.get()}), hasSheet && distance < 0 ? S_FALSE : S_OK);
+      }
     }
-  }
 }
 
 TEST(FPOffset, BodiesThatVanishBesideTheDistanceKeepTheirShape) {
