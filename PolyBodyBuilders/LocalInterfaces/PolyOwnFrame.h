@@ -15,9 +15,11 @@ class PolyOwnFrame {
   explicit PolyOwnFrame(std::span<const QORMathPoint> points);
 
   QORMathPoint ToOwn(const QORMathPoint& point) const {
-    const QORMathVector away = (point - _middle) / _size;
-    return {away * _axes[0], away * _axes[1], away * _axes[2]};
+    const QORMathVector away = ToOwn((point - _middle) / _size);
+    return {away.x, away.y, away.z};
   }
+  /// Only turns the vector.
+  QORMathVector ToOwn(const QORMathVector& v) const { return {v * _axes[0], v * _axes[1], v * _axes[2]}; }
   double GetSize() const { return _size; }
   PolyForm ToModel(PolyForm form) const {
     form.origin = _middle + Turn(form.origin.ToVector()) * _size;

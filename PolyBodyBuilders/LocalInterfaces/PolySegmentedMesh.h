@@ -57,7 +57,16 @@ struct PolySegmentedMesh : PolySortedMesh {
  private:
   void MeasureTriangles();
   void FindNeighbours();
+  /// Returns the step of the grid on which all points lie as seen along these directions, or 0 if there is
+  /// none, or one so fine that it means nothing.
+  double FindStep(std::span<const QORMathVector> directions) const;
+  /// Returns the step to which the coordinates of the file were rounded, as far as that still shows. The
+  /// model may have been moved, turned and scaled since.
+  double FindStepOfFile() const;
+  /// Sets `rounding`: from the coordinates where they lie on a grid, since sides along its axes stay flat
+  /// whatever happens to bores. Elsewhere flat sides are slanted, and tell by how uneven they are.
   void FindRounding();
+  void FindRoundingOfSides();
   /// How far the corners, which lie at these distances from the form, may be off beyond the tolerance.
   double GetLeeway(int t, const PolyForm& form, const double (&distances)[3], double wider) const;
 };

@@ -1,7 +1,10 @@
 #include "PolySegmentedMesh.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numeric>
+#include <utility>
 
 #include "PolyBarTriangles.h"
 
@@ -12,6 +15,10 @@ namespace {
 constexpr double LeastWidth = 1e-6;   ///< the normal of a narrower triangle means nothing
 constexpr double CosOnForm = 0.9048;  ///< between a facet and the form at its corners, 25 degrees at most
 
+/// Numbers that are multiples of more than that, as hundredths in a part of 10 mm, were not rounded but
+/// chosen.
+constexpr double MostStep = 1e-3;
+constexpr double TurnedNoise = 1e-9;  ///< of what was turned and scaled with all its digits
 /// So much of the surface of a part with flat sides lies beside facets in its own plane.
 constexpr double LeastFlat = 1 / 3.0;
 /// Rounding moves no point farther than three times what three quarters of such facets are off each other.
@@ -51,9 +58,53 @@ void PolySegmentedMesh::FindNeighbours() {
       });
 }
 
-/// The flat sides tell how far points are off, wherever the model lies and whatever its unit. Files have
-/// floats or a few decimals, and one that was turned or scaled afterwards does not show that in its numbers.
+/// Euclid's algorithm: the remainders of two lengths end with the greatest one that divides both.
+double PolySegmentedMesh::FindStep(std::span<const QORMathVector> directions) const {
+  double step = 0;
+  for (std::size_t point = 2; point < positions.size(); ++point)
+    for (const QORMathVector& direction : directions) {
+      const double length = std::abs((positions[point] - positions[1]) * direction);
+      if (length <= TurnedNoise) continue;
+      for (double rest = length; rest > TurnedNoise;)
+        step = std::exchange(rest, std::abs(std::remainder(step, rest)));
+      if (step < 2 * rounding) return 0;
+      step = length / std::round(length / step);  // without the noise that the remainders have gathered
+    }
+  return step;
+}
+
+double PolySegmentedMesh::FindStepOfFile() const {
+  const std::array axes{frame.ToOwn(QORMathVector(1, 0, 0)), frame.ToOwn(QORMathVector(0, 1, 0)),
+                        frame.ToOwn(QORMathVector(0, 0, 1))};
+  if (const double step = FindStep(axes); step > 0) return step;
+
+  // If the part was turned since, some of its largest sides still have the directions of the file's axes.
+  constexpr int MostSides = 50;
+  std::vector<int> sides(Size());
+  std::iota(sides.begin(), sides.end(), 0);
+  const auto end = sides.begin() + std::min(MostSides, Size());
+  std::ranges::partial_sort(sides, end, std::ranges::greater(), [&](int t) { return areas[t]; });
+  std::vector<QORMathVector> found;
+  for (const int t : std::span(sides.begin(), end)) {
+    const QORMathVector& normal = normals[t];
+    if (IsNeedle(t) || FindStep({&normal, 1}) == 0) continue;
+    for (const QORMathVector& other : found) {
+      if (std::abs(normal * other) > TurnedNoise) continue;
+      if (const double step = FindStep(std::array{normal, other, normal ^ other}); step > 0) return step;
+    }
+    found.push_back(normal);
+  }
+  return 0;
+}
+
 void PolySegmentedMesh::FindRounding() {
+  if (const double step = FindStepOfFile(); step > 0 && step < MostStep)
+    rounding = std::min(step / 2, MostRounding);
+  else
+    FindRoundingOfSides();
+}
+
+void PolySegmentedMesh::FindRoundingOfSides() {
   std::vector<double> heights;  // of the flattest neighbour of each triangle
   double surface = 0, flat = 0;
   for (int t = 0; t < Size(); ++t) {

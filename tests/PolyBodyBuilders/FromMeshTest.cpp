@@ -384,6 +384,26 @@ TEST(FromMesh, RecognisesFormsInCoarseFiles) {
   }
 }
 
+/// In a file with two decimals flat sides stay flat while fine bores become uneven, also if it is turned
+/// later.
+TEST(FromMesh, RecognisesBoresInHundredths) {
+  Soup plate = test::Box({0, 0, 0}, {60, 40, 5});
+  for (const double radius : {1.5, 3.0, 5.0}) {
+    const Soup pin = test::Prism(test::RegularPolygon(60, radius), 10, 14);
+    plate = test::Together({plate, test::Moved(pin, QORMathTransformation(QORMathVector(6 * radius, 7, 0)))});
+  }
+  for (QORMathPoint& p : plate.points)
+    for (int axis = 0; axis < 3; ++axis) p[axis] = std::round(p[axis] * 100) / 100;
+  test::Random random(11);
+  for (int i = 0; i < test::Cases(20); ++i) {
+    if (i > 0) plate = test::Moved(plate, test::RandomMotion(random));
+    QORPolyBodyGeometryLayer layer;
+    const auto forms = FormsOf(*Build(1, *test::MakeMesh(plate), 0, &layer), layer);
+    EXPECT_EQ(std::ranges::count(forms, QORPolyGeometricForm::Cylinder, &std::pair<int, int>::first), 3) << i;
+    EXPECT_EQ(forms.size(), 15) << i;
+  }
+}
+
 // Neither thin triangles nor the distance from the origin hide a form, and bands of a free form are none.
 TEST(FromMesh, FineThinAndFarModels) {
   Soup egg = test::UVSphere({}, 10, 128, 64);
