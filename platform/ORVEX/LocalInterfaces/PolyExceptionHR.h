@@ -19,4 +19,15 @@ inline void ThrowIfFailed(HRESULT code) {
   if (FAILED(code)) ThrowExceptionHR(code);
 }
 
+/// Runs a stage whose steps throw, and returns its code: that of the first failure, else S_OK.
+template <class Stage>
+HRESULT CodeOf(Stage&& stage) {
+  try {
+    stage();
+    return S_OK;
+  } catch (const ExceptionHR& failure) {
+    return failure.code;
+  }
+}
+
 }  // namespace Poly

@@ -36,7 +36,7 @@ TEST(GraphPolygon, ABarIsSplitAtATipAndLeftOutWhereItCrosses) {
     ASSERT_EQ(graph.Initialisation(), S_OK);
     graph.AddEdge(graph.GetNode(left), graph.GetNode(right));
     PolyOverlay::CrossingSearch search(*overlay->GetArithmetic(), 0.05);
-    ASSERT_EQ(PolyOverlay::BuildTrianglePolygonFromGraph(*overlay, triangle, graph, search), S_OK);
+    PolyOverlay::BuildTrianglePolygonFromGraph(*overlay, triangle, graph, search);
 
     const auto areJoined = [&](const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
       for (QORPolyBarIter2D bars(*triangle->polygon); !bars.End(); ++bars) {

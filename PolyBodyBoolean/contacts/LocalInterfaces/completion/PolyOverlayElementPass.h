@@ -10,29 +10,21 @@
 namespace PolyOverlay {
 
 /// Runs `step(element, query)` on all elements, on several threads if the overlay allows it. The steps only
-/// read the overlay and note in the query what is to be done. Returns the first failure in the order of the
-/// elements; otherwise `merged` gets all queries, in that order too, through `Query::Append`.
-template <class Element, class Query, class Step>
-HRESULT RunElementPass(const QORPolyBodyOverlay& overlay, std::span<Element* const> elements,
-                       const Step& step, Query& merged) {
+/// read the overlay, and note in the query what is to be done; one that throws ends the pass. Returns all
+/// queries as one, in the order of the elements, joined by `Query::Append`.
+template <class Query, class Element, class Step>
+Query RunElementPass(const QORPolyBodyOverlay& overlay, std::span<Element* const> elements,
+                     const Step& step) {
   constexpr std::size_t elementsPerTask = 100;
-  struct Task {
-    Query query;
-    HRESULT result = S_OK;
-  };
-  std::vector<Task> tasks((elements.size() + elementsPerTask - 1) / elementsPerTask);
+  std::vector<Query> queries((elements.size() + elementsPerTask - 1) / elementsPerTask);
   const auto run = [&](std::size_t begin, std::size_t end, unsigned) {
-    Task& task = tasks[begin / elementsPerTask];
-    for (std::size_t i = begin; i < end && SUCCEEDED(task.result); ++i)
-      task.result = step(elements[i], task.query);
+    for (std::size_t i = begin; i < end; ++i) step(elements[i], queries[begin / elementsPerTask]);
   };
   Poly::ForEachRange(elements.size(), elementsPerTask, run, overlay.GetThreadMode());
 
-  for (const Task& task : tasks) {
-    if (FAILED(task.result)) return task.result;
-    merged.Append(task.query);
-  }
-  return S_OK;
+  Query merged;
+  for (const Query& query : queries) merged.Append(query);
+  return merged;
 }
 
 template <class Item>

@@ -1,5 +1,6 @@
 #include "PolyOverlayImplicitElements.h"
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementPass.h"
 #include "PolyOverlayElementTests.h"
@@ -14,6 +15,9 @@
 #include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
+
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 
 namespace {
 
@@ -70,10 +74,10 @@ bool IsNeedless(const QORPolyOverlayBar* bar, const QORPolyOverlayBar* member) {
 
 bool IsNeedless(const QORPolyOverlayTriangle*, const QORPolyOverlayTriangle*) { return false; }
 
-/// Notes the contacts that a group of coinciding elements lacks. E_FAIL when a contact leads out of the
+/// Notes the contacts that a group of coinciding elements lacks. Throws when a contact leads out of the
 /// group.
 template <class Key>
-HRESULT NoteTies(const QORPolyBodyOverlay& overlay, const KeySet<Key>& group, ImplicitQuery<Key>& query) {
+void NoteTies(const QORPolyBodyOverlay& overlay, const KeySet<Key>& group, ImplicitQuery<Key>& query) {
   for (unsigned i = 0; i < group.Size(); ++i) {
     auto* const record = FindRecord(overlay, group[i]);
     Poly::SmallVector<Key, 8> tied;
@@ -83,7 +87,7 @@ HRESULT NoteTies(const QORPolyBodyOverlay& overlay, const KeySet<Key>& group, Im
       if (!mate || mate->GetKind() != record->GetKind()) continue;
       auto* const other = static_cast<decltype(record)>(mate);
       if (!group.Contains(Key(other))) {
-        if (!IsNeedless(other, record)) return E_FAIL;
+        if (!IsNeedless(other, record)) ThrowExceptionHR(E_FAIL);
         query.needless.push_back(other);
         continue;
       }
@@ -93,7 +97,6 @@ HRESULT NoteTies(const QORPolyBodyOverlay& overlay, const KeySet<Key>& group, Im
     for (unsigned j = i + 1; j < group.Size(); ++j)
       if (!tied.Contains(group[j])) query.pairs.push_back(std::minmax(group[i], group[j]));
   }
-  return S_OK;
 }
 
 /// Contacts are upgraded and records removed even after a failure.
@@ -126,20 +129,23 @@ bool IsLeftTo(const Reference& other, const QORPolyOverlayTip* tip, const TipSet
   return other.tip && other.tip->id < tip->id && references.Contains(other.tip);
 }
 
-HRESULT RegisterImplicitPermanentSegment(const QORPolyBodyOverlay& overlay, const TipSet& references,
-                                         const QORPolyOverlayTip* tip, ImplicitQuery<Bar>& query) {
+void RegisterImplicitPermanentSegment(const QORPolyBodyOverlay& overlay, const TipSet& references,
+                                      const QORPolyOverlayTip* tip, ImplicitQuery<Bar>& query) {
   const Tip key(tip);
-  return IterateThroughRefPermanentTip(overlay, key, [&](const Tip& neighbourKey) {
+  const auto visit = [&](const Tip& neighbourKey) {
     const Reference neighbour(overlay, neighbourKey);
     // Bars within the cluster itself have no segments to get.
     if (neighbour.tip == tip || IsLeftTo(neighbour, tip, references)) return S_OK;
     KeySet<Bar> group;
     IterateThroughAllMinBarPermCluster(overlay, key, neighbourKey,
                                        [&](const Bar& bar) { return group.Insert(bar); });
-    if (!AreVerticesAtOnePlace(overlay, key, neighbourKey)) return NoteTies(overlay, group, query);
-    NoteCollapsed(overlay, group, query);
+    if (AreVerticesAtOnePlace(overlay, key, neighbourKey))
+      NoteCollapsed(overlay, group, query);
+    else
+      NoteTies(overlay, group, query);
     return S_OK;
-  });
+  };
+  ThrowIfFailed(IterateThroughRefPermanentTip(overlay, key, visit));
 }
 
 /// A triangle around a cluster, with the clusters of its two other corners, the smaller first.
@@ -171,9 +177,8 @@ Wings ListWings(const QORPolyBodyOverlay& overlay, const TipSet& references, QOR
   return wings;
 }
 
-HRESULT RegisterImplicitPermanentPatch(const QORPolyBodyOverlay& overlay, const TipSet& references,
-                                       QORPolyOverlayTip* tip, ImplicitQuery<Triangle>& query) {
-  if (!tip) return E_FAIL;
+void RegisterImplicitPermanentPatch(const QORPolyBodyOverlay& overlay, const TipSet& references,
+                                    QORPolyOverlayTip* tip, ImplicitQuery<Triangle>& query) {
   const Tip key(tip);
   const Wings wings = ListWings(overlay, references, tip);
   for (const Wing *first = wings.begin(), *next = first; first != wings.end(); first = next) {
@@ -189,10 +194,9 @@ HRESULT RegisterImplicitPermanentPatch(const QORPolyBodyOverlay& overlay, const 
         AreVerticesAtOnePlace(overlay, key, first->third) ||
         AreVerticesAtOnePlace(overlay, first->second, first->third))
       NoteCollapsed(overlay, group, query);
-    else if (FAILED(NoteTies(overlay, group, query)))
-      return E_FAIL;
+    else
+      NoteTies(overlay, group, query);
   }
-  return S_OK;
 }
 
 /// Returns the reference of each cluster that has a member among the tips.
@@ -205,12 +209,12 @@ TipSet GetRefTips(std::span<QORPolyOverlayTip* const> tips) {
 
 template <class Key, class Step>
 HRESULT AddImplicitContacts(QORPolyBodyOverlay& overlay, const TipSet& references, const Step& step) {
-  ImplicitQuery<Key> query;
-  const HRESULT result = RunElementPass<QORPolyOverlayTip>(
-      overlay, references,
-      [&](QORPolyOverlayTip* tip, ImplicitQuery<Key>& part) { return step(overlay, references, tip, part); },
-      query);
-  return FAILED(result) ? result : Apply(overlay, query);
+  return Poly::CodeOf([&] {
+    auto query = RunElementPass<ImplicitQuery<Key>, QORPolyOverlayTip>(
+        overlay, references,
+        [&](QORPolyOverlayTip* tip, ImplicitQuery<Key>& part) { step(overlay, references, tip, part); });
+    ThrowIfFailed(Apply(overlay, query));
+  });
 }
 
 }  // namespace

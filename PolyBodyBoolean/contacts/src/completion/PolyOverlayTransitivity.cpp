@@ -56,7 +56,7 @@ void CollectNotPermanent(const QORPolyOverlayElement* element,
 
 /// Notes every two members of the element's component that no contact joins.
 template <class Element>
-HRESULT CollectTransitivityPairs(Element* element, TransitivityQuery<Element>& query) {
+void CollectTransitivityPairs(Element* element, TransitivityQuery<Element>& query) {
   const KeySet<Element*> component = GetContactComponent(element);
   for (Element* const first : component) {
     KeySet<Element*> mates;
@@ -64,7 +64,6 @@ HRESULT CollectTransitivityPairs(Element* element, TransitivityQuery<Element>& q
     for (Element* const second : component)
       if (first->id < second->id && !mates.Contains(second)) query.pairs.emplace_back(first, second);
   }
-  return S_OK;
 }
 
 HRESULT Tie(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b) {
@@ -80,9 +79,8 @@ HRESULT Tie(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QORPolyOverlayBar
 template <class Element>
 HRESULT AddTransitivityContact(QORPolyBodyOverlay& overlay, std::span<Element* const> representatives) {
   using Pair = typename TransitivityQuery<Element>::Pair;
-  TransitivityQuery<Element> query;
-  const HRESULT result = RunElementPass(overlay, representatives, CollectTransitivityPairs<Element>, query);
-  if (FAILED(result)) return result;
+  auto query =
+      RunElementPass<TransitivityQuery<Element>>(overlay, representatives, CollectTransitivityPairs<Element>);
   SortUnique(query.pairs, [](const Pair& a, const Pair& b) {
     return std::pair(a.first->id, a.second->id) < std::pair(b.first->id, b.second->id);
   });

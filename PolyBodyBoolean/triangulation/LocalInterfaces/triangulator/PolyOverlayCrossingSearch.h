@@ -5,7 +5,6 @@
 #include "PolyFunctionRef.h"
 #include "QORPolyBarDefaultIntersector2D.h"
 #include "QORPolySpatialPartition2D.h"
-#include "QORResult.h"
 
 class QORPolyPolygon2D;
 
@@ -17,13 +16,13 @@ namespace PolyOverlay {
 /// search serves many triangles, on one thread at a time.
 class CrossingSearch {
  public:
-  using Visitor = Poly::FunctionRef<HRESULT(const QORPolyBar2D* later, const QORPolyBar2D* earlier,
-                                            const QORPolyIntersection&)>;
+  using Visitor = Poly::FunctionRef<void(const QORPolyBar2D* later, const QORPolyBar2D* earlier,
+                                         const QORPolyIntersection&)>;
 
   CrossingSearch(const QORPolyExactArithmetic& arithmetic, double cellSize);
 
-  /// Visits each pair of bars that both stand for overlay bars and meet, until the visitor fails.
-  HRESULT Run(const QORPolyPolygon2D& polygon, Visitor visit);
+  /// Visits each pair of bars that both stand for overlay bars and meet.
+  void Run(const QORPolyPolygon2D& polygon, Visitor visit);
 
   const QORPolyBarDefaultIntersector2D& GetIntersector() const { return _intersector; }
 
@@ -33,8 +32,8 @@ class CrossingSearch {
     QORMathPoint2D low, high;
   };
 
-  HRESULT RunOnFewBars(const QORPolyPolygon2D& polygon, Visitor visit);
-  HRESULT RunOnGrid(const QORPolyPolygon2D& polygon, Visitor visit);
+  void RunOnFewBars(const QORPolyPolygon2D& polygon, Visitor visit);
+  void RunOnGrid(const QORPolyPolygon2D& polygon, Visitor visit);
 
   QORPolyBarDefaultIntersector2D _intersector;
   QORPolySpatialPartition2D _grid;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "PolyOverlayForward.h"
-#include "QORResult.h"
 
 class QORPolyOverlayClusterGraph;
 
@@ -14,15 +13,16 @@ class CrossingSearch;
 /// Gives the triangle a polygon in which two tips are also joined where the graph joins their clusters. One
 /// that it has is kept unless it lacks such a bar. No tip is made: of two bars that cross, the later one is
 /// left out, and one that passes over a tip is split there. An implicit bar to which that happens is removed
-/// from the overlay; a later search finds its contact again. After a failure the triangle has no polygon.
-HRESULT BuildTrianglePolygonFromGraph(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
-                                      QORPolyOverlayClusterGraph& graph, CrossingSearch& search);
+/// from the overlay; a later search finds its contact again. Throws `ExceptionHR`, and then the triangle has
+/// no polygon.
+void BuildTrianglePolygonFromGraph(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
+                                   QORPolyOverlayClusterGraph& graph, CrossingSearch& search);
 
 /// Gives the target a copy of the source's polygon, with the permanent mates of its tips and bars, and
 /// removes the implicit bars that the copy does not have. The sign is negative when the two turn different
 /// ways. The copy stays in the chart of the source, mirrored in that case, so that no rounding can turn a
-/// thin piece over. Fails, and changes nothing, unless the tips of the two triangles correspond one to one.
-HRESULT TransferTrianglePolygon(const QORPolyOverlayTriangle* source, QORPolyOverlayTriangle* target,
-                                int sign);
+/// thin piece over. Returns false, and changes nothing, unless the tips of the two triangles correspond one
+/// to one.
+bool TransferTrianglePolygon(const QORPolyOverlayTriangle* source, QORPolyOverlayTriangle* target, int sign);
 
 }  // namespace PolyOverlay

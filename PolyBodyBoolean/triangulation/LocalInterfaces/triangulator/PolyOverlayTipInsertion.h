@@ -12,15 +12,16 @@
 ///
 /// A new tip is implicit at first. It becomes adult when it and the implicit bars around it are written into
 /// their cells; then the parent triangles are replaced by their children. After a failure, what was written
-/// stays.
+/// stays. Functions without a code throw `ExceptionHR`.
 namespace PolyOverlay {
 
 /// Is told the key of each triangle that is added to a face.
-using ChildCallback = std::function<HRESULT(const Triangle& child)>;
+using ChildCallback = std::function<void(const Triangle& child)>;
 
-/// Adds an implicit tip at the place that the weights give on the element, and the point that links them.
-HRESULT InsertImplicitTip(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element, const double* weights,
-                          QORPolyOverlayTip*& tip, QORPolyOverlayPoint*& point);
+/// Adds an implicit tip at the place that the weights give on the element. Returns the point that links the
+/// tip, on its first side, to the element.
+QORPolyOverlayPoint* InsertImplicitTip(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element,
+                                       const double* weights);
 
 /// Splits the bar and the triangles around it. `tip` becomes the reference of the new cluster, which is moved
 /// to `target` when that is given.
@@ -35,15 +36,15 @@ HRESULT InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& triangl
 HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Triangle>& triangles);
 
 /// Adds the two children of a triangle whose side `bar` carries a new vertex; the parent stays.
-HRESULT SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar,
-                               const ChildCallback& callback);
+void SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar,
+                            const ChildCallback& callback);
 /// Adds the three children of a triangle that carries a new vertex; the parent stays.
-HRESULT SplitTriangleAtInnerTip(QORPolyOverlayFace* face, int triangle, const ChildCallback& callback);
+void SplitTriangleAtInnerTip(QORPolyOverlayFace* face, int triangle, const ChildCallback& callback);
 
 /// Writes the implicit tips and bars that lie on a bar or in a triangle into the cell of that element. The
 /// element itself stays, and so do the triangles of the mesh.
-HRESULT MakeAdult(QORPolyOverlayElement* element);
+void MakeAdult(QORPolyOverlayElement* element);
 /// Gives implicit bars, whose tips must be vertices by now, their numbers in their cells.
-HRESULT MakeBarsExplicit(QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayBar* const> bars);
+void MakeBarsExplicit(QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayBar* const> bars);
 
 }  // namespace PolyOverlay

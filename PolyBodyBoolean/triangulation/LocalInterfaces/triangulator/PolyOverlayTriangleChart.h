@@ -4,7 +4,6 @@
 
 #include "PolyMap.h"
 #include "PolyOverlayForward.h"
-#include "QORResult.h"
 
 class QORPolyBar2D;
 class QORPolyPolygonWNBuilder2D;
@@ -23,17 +22,17 @@ using BarOrientationMap = Poly::Map<const QORPolyBar2D*, int>;
 
 /// Adds the drawing to a `QORPolyPolygon2D` or to a `QORPolyPolygonWNBuilder2D`; in the second the outline
 /// winds once around the inside. With `consecutivePiecesOnly`, an implicit bar on a side is left out when it
-/// passes over a tip. Both maps may be null. Fails unless all contacts on the triangle and its sides lead to
-/// implicit tips and bars; what was added by then stays. Only reads the overlay.
+/// passes over a tip. Both maps may be null. Returns false unless all contacts on the triangle and its sides
+/// lead to implicit tips and bars; what was added by then stays. Only reads the overlay.
 template <class Target>
-HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle* triangle, Target& target,
-                                   bool consecutivePiecesOnly, BarOrientationMap* orientations,
-                                   TipVertexMap* vertices);
+bool BuildTriangleSimplePolygon(const QORPolyOverlayTriangle* triangle, Target& target,
+                                bool consecutivePiecesOnly, BarOrientationMap* orientations,
+                                TipVertexMap* vertices);
 
-/// Makes a new polygon of the drawing and finds its faces. Fails unless the drawing is a subdivision of the
-/// triangle as it stands: no two bars cross, no two vertices coincide, no vertex lies on a bar.
-HRESULT BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle,
-                                    std::unique_ptr<QORPolyPolygon2D>& polygon);
+/// Makes a new polygon of the drawing and finds its faces. Returns false unless the drawing is a subdivision
+/// of the triangle as it stands: no two bars cross, no two vertices coincide, no vertex lies on a bar.
+bool BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle,
+                                 std::unique_ptr<QORPolyPolygon2D>& polygon);
 
 /// Returns the bar of the side on which both tips lie, as corners or implicit tips; null when there is none.
 QORPolyOverlayBar* FindCommonSide(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayTip* a,

@@ -10,7 +10,7 @@
 ///
 /// A bar is split by making an implicit bar between each two tips along it and moving its segments onto
 /// these. Whatever coincides with a bar gets the same cuts first, so that a segment always covers two whole
-/// bars.
+/// bars. All stages throw `ExceptionHR`.
 class QORPolyOverlayTriangulatorN::ContactOperators {
  public:
   using BarSet = PolyOverlay::KeySet<QORPolyOverlayBar*>;
@@ -26,32 +26,32 @@ class QORPolyOverlayTriangulatorN::ContactOperators {
   }
 
   /// Splits all bars that carry points.
-  HRESULT SplitBarsWithTransfer();
+  void SplitBarsWithTransfer();
   /// The same for each bar by itself, on all operands. The segments on these bars are lost, but for the
   /// permanent ones.
-  HRESULT SubdivideTriangleBarsWithoutTransfer();
+  void SubdivideTriangleBarsWithoutTransfer();
   /// Runs the stages that the options' `triangleContactMode` names.
-  HRESULT ProcessTriangleContacts();
+  void ProcessTriangleContacts();
 
   /// Carries the tips on these bars over to the bars that coincide with them, which join the set.
-  HRESULT CompleteSetOfBarsToSplit(BarSet& bars);
+  void CompleteSetOfBarsToSplit(BarSet& bars);
   /// Splits the bars at their tips and empties the set. `pieces` receives the bars that they were split into.
   /// Implicit bars are removed afterwards; explicit ones stay until the meshes are edited.
-  HRESULT SplitBars(BarSet& bars, BarSet& pieces);
+  void SplitBars(BarSet& bars, BarSet& pieces);
 
  private:
   class CrossingRounds;
 
   bool IsOurs(const QORPolyOverlayElement* element) const;
-  HRESULT CompleteAndSplit(BarSet& bars);
-  HRESULT ProcessFirstTrianglesIntersections();
-  HRESULT ProcessTrianglesContactsIntersections(TriangleSet& triangles);
-  HRESULT TransferBarThroughPatches(TriangleSet& triangles);
-  HRESULT ProcessTriangleContactsIntersectionsNoConstruction();
-  HRESULT ResolvePass(TriangleSet& triangles);
-  HRESULT ResolveTriangleContactsIntersectionsNoConstruction(const TriangleSet& triangles, BarSet& bars);
-  HRESULT TransferBarThroughPatchesNoConstruction(TriangleSet& triangles);
-  HRESULT ProcessBarsToSplit(BarSet& bars, TriangleSet& trianglesAround);
+  void CompleteAndSplit(BarSet& bars);
+  void ProcessFirstTrianglesIntersections();
+  void ProcessTrianglesContactsIntersections(TriangleSet& triangles);
+  void TransferBarThroughPatches(TriangleSet& triangles);
+  void ProcessTriangleContactsIntersectionsNoConstruction();
+  void ResolvePass(TriangleSet& triangles);
+  void ResolveTriangleContactsIntersectionsNoConstruction(const TriangleSet& triangles, BarSet& bars);
+  void TransferBarThroughPatchesNoConstruction(TriangleSet& triangles);
+  void ProcessBarsToSplit(BarSet& bars, TriangleSet& trianglesAround);
 
   QORPolyBodyOverlay& _overlay;
   QORPolyOverlayOperand* _operand;

@@ -123,8 +123,8 @@ class QORPolyOverlayTriangulatorN {
   Options options;
 
  private:
-  HRESULT MergeCoincidentTips();
-  HRESULT SplitBars();
+  void MergeCoincidentTips();
+  void SplitBars();
   HRESULT Abandon(HRESULT failure);
   void FlushPolygons();
 

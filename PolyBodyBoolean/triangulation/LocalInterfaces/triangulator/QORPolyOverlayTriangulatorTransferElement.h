@@ -9,7 +9,7 @@
 
 /// Carries tips and bars across a contact: what lies on one side of a segment or patch gets an image on the
 /// other side, and a contact with that image. This is why triangles that cover each other are cut into the
-/// same pieces.
+/// same pieces. A transfer that finds no place on the other side throws `ExceptionHR` with E_FAIL.
 class QORPolyOverlayTriangulatorN::TransferElement {
  public:
   using TipSet = PolyOverlay::KeySet<QORPolyOverlayTip*>;
@@ -18,20 +18,22 @@ class QORPolyOverlayTriangulatorN::TransferElement {
   using FaceMap = std::vector<std::vector<QORPolyCopatch*>>;
 
   /// Is handed each bar, and each tip without bars, that a walk finds inside a patch. `side` is the patch's
-  /// side on the walked triangle. The flag forbids to construct anything: the image must be known already.
+  /// side on the walked triangle. With `onlyKnownImages` nothing is constructed: an image that the tip does
+  /// not have already is left out.
   class TransferOperation {
    public:
     virtual ~TransferOperation() = default;
-    virtual HRESULT TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side, bool flag) = 0;
-    virtual HRESULT TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, bool flag) = 0;
+    virtual void TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side) = 0;
+    virtual void TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
+                               bool onlyKnownImages) = 0;
   };
 
-  /// Transfers at once. For a bar it ignores the flag.
+  /// Transfers at once.
   class DirectTransfer : public TransferOperation {
    public:
     explicit DirectTransfer(TransferElement& transfer) : _transfer(transfer) {}
-    HRESULT TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side, bool flag) override;
-    HRESULT TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, bool flag) override;
+    void TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side) override;
+    void TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, bool onlyKnownImages) override;
 
    private:
     TransferElement& _transfer;
@@ -41,7 +43,7 @@ class QORPolyOverlayTriangulatorN::TransferElement {
   struct TransferRecord {
     QORPolyOverlayElement* target;  ///< a tip or a bar
     QORPolyOverlayCoelement* side;
-    bool flag;
+    bool onlyKnownImages;  ///< of a tip
   };
 
   /// Only notes the transfers, for `ReplayRecords`; so walks with it may run on several threads.
@@ -49,8 +51,8 @@ class QORPolyOverlayTriangulatorN::TransferElement {
    public:
     /// With `splitBars` the two tips of a bar are noted in its place.
     explicit RecordingTransfer(bool splitBars) : _splitBars(splitBars) {}
-    HRESULT TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side, bool flag) override;
-    HRESULT TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, bool flag) override;
+    void TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side) override;
+    void TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, bool onlyKnownImages) override;
     const std::vector<TransferRecord>& GetRecords() const { return _records; }
 
    private:
@@ -87,24 +89,20 @@ class QORPolyOverlayTriangulatorN::TransferElement {
   }
 
   /// Walks the faces of a triangle's polygon and hands the operation what lies inside the patches that the
-  /// filter accepts. A patch whose transfer fails with E_FAIL is removed, and the walk goes on.
-  HRESULT TransferThroughPolygon(QORPolyOverlayTriangle* triangle, const QORPolyPolygon2D& polygon,
-                                 TransferOperation& operation, PatchFilter filter);
-  /// The same walk, which also tells which patches cover each face. With `noElementTransfer` it does only
-  /// that.
-  HRESULT CollectPatchSidesByFace(QORPolyOverlayTriangle* triangle, const QORPolyPolygon2D& polygon,
-                                  TransferOperation& operation, FaceMap& faceMap, bool noElementTransfer,
-                                  PatchFilter filter);
-  HRESULT ReplayRecords(std::span<const TransferRecord> records);
+  /// filter accepts. A patch whose transfer finds no place is removed, and the walk goes on.
+  void TransferThroughPolygon(QORPolyOverlayTriangle* triangle, const QORPolyPolygon2D& polygon,
+                              TransferOperation& operation, PatchFilter filter);
+  /// The same walk without a transfer. It only tells which patches cover each face.
+  FaceMap CollectPatchSidesByFace(QORPolyOverlayTriangle* triangle, const QORPolyPolygon2D& polygon);
+  /// Leaves out the transfers that find no place.
+  void ReplayRecords(std::span<const TransferRecord> records);
 
-  /// Finds or makes the images of a tip that lies on `side`, and joins it to them. `isCreated` tells whether
-  /// a tip was made. With `noGeometricSearch` only images that are in contact with the tip count: S_FALSE
-  /// without any.
-  HRESULT TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images,
-                        bool& isCreated, bool noGeometricSearch);
-  /// Finds or makes the image of a bar that lies on `side`, and joins it to that. `isCreated` is set when a
-  /// bar was made; with `probe` that bar is removed again.
-  HRESULT TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side, bool& isCreated, bool probe);
+  /// Finds or makes the images of a tip that lies on `side`, and joins it to them. With `noGeometricSearch`
+  /// only images that are in contact with the tip already count.
+  void TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images,
+                     bool noGeometricSearch);
+  /// Finds or makes the image of a bar that lies on `side`, and joins it to that.
+  void TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side);
 
  private:
   class BarImage;
@@ -112,14 +110,12 @@ class QORPolyOverlayTriangulatorN::TransferElement {
 
   bool MayHaveImageAt(QORPolyOverlayTip* tip, const QORMathPoint& position);
   void CollectKnownImages(QORPolyOverlayTip* tip, QORPolyOverlayElement* mate, TipSet& images);
-  HRESULT TransferTipAcrossBarContact(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images,
-                                      bool& isCreated);
-  HRESULT TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images,
-                                 bool& isCreated);
-  HRESULT FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOverlayBar* bar, const double place[3],
-                            TipSet& images, bool& isCreated);
-  HRESULT AddImageTip(QORPolyOverlayElement* host, const double place[3], const QORMathPoint& position,
-                      QORPolyOverlayTip*& image);
+  void TransferTipAcrossBarContact(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images);
+  void TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images);
+  void FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOverlayBar* bar, const double place[3],
+                         TipSet& images);
+  QORPolyOverlayTip* AddImageTip(QORPolyOverlayElement* host, const double place[3],
+                                 const QORMathPoint& position);
 
   QORPolyBodyOverlay& _overlay;
   const Options& _options;

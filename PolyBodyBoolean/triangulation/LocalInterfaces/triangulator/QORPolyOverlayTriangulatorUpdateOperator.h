@@ -1,10 +1,10 @@
 #pragma once
 
-#include <array>
 #include <memory>
 #include <span>
 #include <vector>
 
+#include "PolyOverlayChartTriangulation.h"
 #include "PolyOverlayMarks.h"
 #include "QORPolyOverlayTriangulatorN.h"
 
@@ -37,13 +37,14 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
         _tipPosition(tipPosition),
         _observer(observer) {}
 
-  HRESULT Run();
+  /// Throws `ExceptionHR`, and may have edited some of the meshes by then.
+  void Run();
 
  private:
   class ElementObserver;
   class PatchRebuilder;
   struct WorkingData;
-  using Piece = std::array<const QORPolyOverlayTip*, 3>;
+  using Piece = PolyOverlay::Piece;
   /// What is left of the drawing of a triangle that nobody will look at again.
   struct Subdivision {
     QORPolyOverlayTriangle* triangle;
@@ -52,27 +53,27 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
 
   bool IsOurs(const QORPolyOverlayElement* element) const;
 
-  HRESULT BuildAndTriangulatePolygons();
-  HRESULT BuildAndTriangulatePolygon(QORPolyOverlayTriangle* triangle, WorkingData& data);
-  HRESULT SubdivideLoneTriangles();
+  void BuildAndTriangulatePolygons();
+  void BuildAndTriangulatePolygon(QORPolyOverlayTriangle* triangle, WorkingData& data);
+  void SubdivideLoneTriangles();
   void RemoveCrossingBars(QORPolyOverlayTriangle* triangle, WorkingData& data);
-  HRESULT CarryPatches(QORPolyOverlayTriangle* triangle, WorkingData& data);
+  void CarryPatches(QORPolyOverlayTriangle* triangle, WorkingData& data);
 
   bool UsesBarGraph() const { return _options.tolerant || _options.transferMode < TransferWithAllClusters; }
-  HRESULT BuildAndTriangulatePolygonsBarGraph();
+  void BuildAndTriangulatePolygonsBarGraph();
   void DrawBatch(std::span<QORPolyOverlayTriangle* const> batch, const PolyOverlay::Marks& done,
                  std::vector<std::unique_ptr<QORPolyPolygon2D>>& spare);
-  HRESULT TriangulateWithGraph(QORPolyOverlayTriangle* triangle, QORPolyOverlayClusterGraph& graph,
-                               PolyOverlay::CrossingSearch& search);
+  void TriangulateWithGraph(QORPolyOverlayTriangle* triangle, QORPolyOverlayClusterGraph& graph,
+                            PolyOverlay::CrossingSearch& search);
   void SharePolygonWithCluster(QORPolyOverlayTriangle* triangle, PolyOverlay::Marks& done);
-  HRESULT RemoveChildConformalContact();
+  void RemoveChildConformalContact();
 
-  HRESULT UpdateOverlay();
-  HRESULT WriteTipsAndBars();
-  HRESULT WritePieces(QORPolyOverlayTriangle* triangle, std::span<const Piece> pieces,
-                      PolyOverlay::KeySet<PolyOverlay::Triangle>& clusterChildren);
-  HRESULT ReplaceTriangle(QORPolyOverlayTriangle* triangle,
-                          PolyOverlay::KeySet<PolyOverlay::Triangle>& clusterChildren);
+  void UpdateOverlay();
+  void WriteTipsAndBars();
+  void WritePieces(QORPolyOverlayTriangle* triangle, std::span<const Piece> pieces,
+                   PolyOverlay::KeySet<PolyOverlay::Triangle>& clusterChildren);
+  void ReplaceTriangle(QORPolyOverlayTriangle* triangle,
+                       PolyOverlay::KeySet<PolyOverlay::Triangle>& clusterChildren);
 
   QORPolyBodyOverlay& _overlay;
   QORPolyOverlayOperand* _operand;

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyMap.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementParameters.h"
@@ -25,6 +26,8 @@
 #include "QORPolyOverlayTriangulatorTransferElement.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;
 
@@ -65,19 +68,18 @@ class BarCompletion : private ScopedObserver {
     for (QORPolyOverlayBar* bar : bars) _pending.Insert(bar, {true, {}});
   }
 
-  HRESULT Run(unsigned newTipLimit, std::int64_t pointLimit) {
+  void Run(unsigned newTipLimit, std::int64_t pointLimit) {
     for (std::size_t walksLeft = MaxWalksPerPoint * _overlay.GetNbPoints() + _pending.Size();
          !_pending.IsEmpty(); --walksLeft) {
-      if (walksLeft == 0 || _overlay.GetNbImplicitTips() > newTipLimit) return E_FAIL;
-      if (_overlay.GetNbPoints() > pointLimit) return E_FAIL;
+      if (walksLeft == 0 || _overlay.GetNbImplicitTips() > newTipLimit || _overlay.GetNbPoints() > pointLimit)
+        ThrowExceptionHR(E_FAIL);
       QORPolyOverlayBar* bar = _pending.GetKey(0);
       const TipsOfInterest tips = std::move(_pending.GetValue(0));
       _pending.Remove(bar);
       if (!bar->points) continue;
       if (IsInsideTriangle(bar)) WalkSpans(bar, tips);
-      if (const HRESULT code = PassTipsOn(bar, tips); FAILED(code)) return code;
+      PassTipsOn(bar, tips);
     }
-    return S_OK;
   }
 
  private:
@@ -102,7 +104,7 @@ class BarCompletion : private ScopedObserver {
 
   // ---- Across segments
 
-  HRESULT PassTipsOn(QORPolyOverlayBar* bar, const TipsOfInterest& interest) {
+  void PassTipsOn(QORPolyOverlayBar* bar, const TipsOfInterest& interest) {
     std::vector<QORPolyOverlayTip*> tips;
     for (const QORPolyCopoint* place : bar->Points())
       if (QORPolyOverlayTip* tip = GetTipOfSide(place->GetMate()); tip && interest.Contains(tip))
@@ -121,25 +123,22 @@ class BarCompletion : private ScopedObserver {
       }
     }
     for (const auto& [tip, side] : transfers) {
-      bool isCreated = false;
-      if (const HRESULT code = _transfer.TransferToTip(tip, side, _images, isCreated, false); FAILED(code))
-        return code;
+      _transfer.TransferToTip(tip, side, _images, false);
       if (QORPolyOverlayBar* mate = GetBarOfSide(side->GetMate()); mate && mate->points) AddBarToSplit(mate);
     }
-    return _linksCollapsedBars ? LinkTipsOfCollapsedBar(bar, tips) : S_OK;
+    if (_linksCollapsedBars) LinkTipsOfCollapsedBar(bar, tips);
   }
 
   /// The tips on a bar whose ends are one vertex belong to that vertex too.
-  HRESULT LinkTipsOfCollapsedBar(QORPolyOverlayBar* bar, std::vector<QORPolyOverlayTip*> tips) {
+  void LinkTipsOfCollapsedBar(QORPolyOverlayBar* bar, std::vector<QORPolyOverlayTip*> tips) {
     QORPolyOverlayTip* previous = bar->GetTip(0);
-    if (tips.empty() || !_overlay.FindPoint(previous, bar->GetTip(1))) return S_OK;
+    if (tips.empty() || !_overlay.FindPoint(previous, bar->GetTip(1))) return;
     if (tips.back() == GetTipOfSide(bar->lastSide[0]->GetMate())) tips.push_back(bar->GetTip(1));
     for (QORPolyOverlayTip* tip : tips) {
       QORPolyOverlayPoint* point = nullptr;
-      if (const HRESULT code = _overlay.AddPointOnElements(tip, previous, point); FAILED(code)) return code;
+      ThrowIfFailed(_overlay.AddPointOnElements(tip, previous, point));
       previous = tip;
     }
-    return S_OK;
   }
 
   // ---- Between the sides of a triangle and the bars inside that run along them
@@ -206,8 +205,8 @@ class BarCompletion : private ScopedObserver {
 
 }  // namespace
 
-HRESULT ContactOperators::CompleteSetOfBarsToSplit(BarSet& bars) {
+void ContactOperators::CompleteSetOfBarsToSplit(BarSet& bars) {
   const bool isLimited = _options.newTipLimit != std::numeric_limits<unsigned>::max();
-  return BarCompletion(_overlay, _operand, !_options.clusterManagerFlag, _transferElement, bars)
+  BarCompletion(_overlay, _operand, !_options.clusterManagerFlag, _transferElement, bars)
       .Run(_options.newTipLimit, isLimited ? _pointLimit : std::numeric_limits<std::int64_t>::max());
 }

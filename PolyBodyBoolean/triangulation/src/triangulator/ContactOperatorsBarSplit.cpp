@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyMap.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementParameters.h"
@@ -15,6 +16,8 @@
 #include "QORPolyOverlayTriangulatorN.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;
 
 namespace {
@@ -72,7 +75,7 @@ class BarSplitter {
   BarSplitter(QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand, bool isTolerant)
       : _overlay(overlay), _operand(operand), _isTolerant(isTolerant) {}
 
-  HRESULT CreateSubBars(const ContactOperators::BarSet& bars, ContactOperators::BarSet& pieces) {
+  void CreateSubBars(const ContactOperators::BarSet& bars, ContactOperators::BarSet& pieces) {
     for (QORPolyOverlayBar* bar : bars) {
       if (!bar->points) continue;
       Chain chain;
@@ -81,27 +84,24 @@ class BarSplitter {
       chain.tips.push_back(bar->GetTip(1));
       for (std::size_t i = 1; i < chain.tips.size(); ++i) {
         QORPolyOverlayBar* piece = nullptr;
-        const HRESULT code =
-            AddSegmentBetweenTips(_overlay, chain.tips[i - 1], chain.tips[i], piece, bar->cell, true);
-        if (FAILED(code) || !piece) return FirstFailure(code, E_FAIL);
+        ThrowIfFailed(
+            AddSegmentBetweenTips(_overlay, chain.tips[i - 1], chain.tips[i], piece, bar->cell, true));
+        if (!piece) ThrowExceptionHR(E_FAIL);
         chain.pieces.push_back(piece);
         pieces.Insert(piece);
       }
       _chains.Insert(bar, std::move(chain));
     }
-    return S_OK;
   }
 
-  HRESULT TransferSegmentsToSubBars() {
+  void TransferSegmentsToSubBars() {
     std::vector<QORPolyCosegment*> sides;
     for (unsigned i = 0; i < _chains.Size(); ++i) {
       sides.clear();
       for (QORPolyCosegment* side : _chains.GetKey(i)->Segments())
         if (!side->GetSegment()->IsExplicitLink()) sides.push_back(side);
-      for (QORPolyCosegment* side : sides)
-        if (const HRESULT code = TransferSegment(side, _chains.GetValue(i)); FAILED(code)) return code;
+      for (QORPolyCosegment* side : sides) TransferSegment(side, _chains.GetValue(i));
     }
-    return S_OK;
   }
 
   /// A bar that is also a piece of another one stays, and only loses its points.
@@ -117,17 +117,18 @@ class BarSplitter {
   }
 
  private:
-  /// Replaces a segment by its pieces, also in the patches that it bounds.
-  HRESULT TransferSegment(QORPolyCosegment* side, const Chain& chain) {
+  /// Replaces a segment by its pieces, also in the patches that it bounds. In a tolerant overlay the cuts on
+  /// its two sides may not match; then it is dropped, with these patches, and the next search finds it again.
+  void TransferSegment(QORPolyCosegment* side, const Chain& chain) {
     QORPolyOverlaySegment* segment = side->GetSegment();
     const bool leavesOperand = _operand && side->GetMate()->support->GetOperand() != _operand;
-    if (!leavesOperand && !segment->IsBetweenTips()) return S_OK;
+    if (!leavesOperand && !segment->IsBetweenTips()) return;
 
     _newSegments.clear();
-    const HRESULT code = leavesOperand ? AddPiecesOnOtherOperand(side, chain) : AddPieces(side, chain);
-    if (FAILED(code) && (!_isTolerant || leavesOperand)) return code;
+    const bool isCut = leavesOperand ? AddPiecesOnOtherOperand(side, chain) : AddPieces(side, chain);
+    if (!isCut && (!_isTolerant || leavesOperand)) ThrowExceptionHR(E_FAIL);
     std::vector<QORPolyOverlayPatch> patches;
-    if (SUCCEEDED(code) && !leavesOperand)
+    if (isCut && !leavesOperand)
       for (const QORPolyOverlayPatch* patch = segment->firstPatch; patch;
            patch = patch->GetNextPatch(segment))
         patches.emplace_back(*patch).EraseSegment(segment);
@@ -135,33 +136,34 @@ class BarSplitter {
     for (QORPolyOverlayPatch& patch : patches) {
       for (QORPolyOverlaySegment* piece : _newSegments) patch.InsertSegment(piece);
       QORPolyOverlayPatch* stored = nullptr;
-      if (const HRESULT added = _overlay.AddPatch(patch, stored); FAILED(added)) return added;
+      ThrowIfFailed(_overlay.AddPatch(patch, stored));
     }
-    return S_OK;
   }
 
-  /// The chain of the element across the segment, in the direction of the bar on this side.
-  HRESULT GetMateChain(const QORPolyCosegment* side, int orientation, Chain& chain) const {
+  /// Gives the chain of the element across the segment, in the direction of the bar on this side. Returns
+  /// false when there is none.
+  bool GetMateChain(const QORPolyCosegment* side, int orientation, Chain& chain) const {
     QORPolyOverlayElement* mate = side->GetMate()->support;
     if (mate->IsTip()) {
       chain.tips = {mate->AsTip()};
-      return S_OK;
+      return true;
     }
     QORPolyOverlayBar* bar = mate->AsBar();
     const int sameWay = bar ? orientation * GetCosegmentOrientationOnBar(side->GetMate()) : 0;
-    if (sameWay == 0) return E_FAIL;
+    if (sameWay == 0) return false;
     if (!_chains.Locate(bar, chain)) {
-      if (bar->points) return E_FAIL;
+      if (bar->points) return false;
       chain = {{bar->GetTip(0), bar->GetTip(1)}, {bar}};
     }
     if (sameWay < 0) chain.Reverse();
-    return S_OK;
+    return true;
   }
 
-  HRESULT AddPieces(const QORPolyCosegment* side, const Chain& chain) {
+  /// Returns false as soon as a piece has no counterpart.
+  bool AddPieces(const QORPolyCosegment* side, const Chain& chain) {
     const int orientation = GetCosegmentOrientationOnBar(side);
     Chain mateChain;
-    if (const HRESULT code = GetMateChain(side, orientation, mateChain); FAILED(code)) return code;
+    if (!GetMateChain(side, orientation, mateChain)) return false;
     ChainCursor own(chain), other(mateChain);
     QORPolyOverlayPoint* link = _overlay.FindPoint(own.GetTip(), other.GetTip());
     while (!own.IsAtEnd() || !other.IsAtEnd()) {
@@ -169,16 +171,14 @@ class BarSplitter {
       QORPolyOverlayElement *ownPiece = own.Step(ownAdvances), *otherPiece = other.Step(otherAdvances);
       QORPolyOverlayPoint* nextLink = nullptr;
       _overlay.AddPointOnElements(own.GetTip(), other.GetTip(), nextLink);
-      if (const HRESULT code = AddPiece(side, ownPiece, otherPiece, link, nextLink, orientation);
-          FAILED(code))
-        return code;
+      if (!AddPiece(side, ownPiece, otherPiece, link, nextLink, orientation)) return false;
       link = nextLink;
     }
-    return S_OK;
+    return true;
   }
 
   /// The element of the other operand is not cut: each tip along the bar gets a point on it.
-  HRESULT AddPiecesOnOtherOperand(const QORPolyCosegment* side, const Chain& chain) {
+  bool AddPiecesOnOtherOperand(const QORPolyCosegment* side, const Chain& chain) {
     const QORPolyOverlaySegment* segment = side->GetSegment();
     QORPolyOverlayElement* mate = side->GetMate()->support;
     const bool isReversed = side->GetEndCopoint()->support == chain.tips.front();
@@ -193,26 +193,23 @@ class BarSplitter {
         for (QORPolyCopoint& place : prototype.side) place.ProjectOnSupport(tip->position);
         _overlay.AddPoint(prototype, nextLink);
       }
-      if (const HRESULT code = AddPiece(side, chain.pieces[i], mate, link, nextLink, isReversed ? -1 : 1);
-          FAILED(code))
-        return code;
+      if (!AddPiece(side, chain.pieces[i], mate, link, nextLink, isReversed ? -1 : 1)) return false;
       link = nextLink;
     }
-    return S_OK;
+    return true;
   }
 
-  HRESULT AddPiece(const QORPolyCosegment* side, QORPolyOverlayElement* own, QORPolyOverlayElement* other,
-                   QORPolyOverlayPoint* begin, QORPolyOverlayPoint* end, int orientation) {
-    if (!begin || !end || begin == end) return E_FAIL;
+  bool AddPiece(const QORPolyCosegment* side, QORPolyOverlayElement* own, QORPolyOverlayElement* other,
+                QORPolyOverlayPoint* begin, QORPolyOverlayPoint* end, int orientation) {
+    if (!begin || !end || begin == end) return false;
     if (side->IsSecondSide()) std::swap(own, other);
     const QORPolyOverlaySegment* whole = side->GetSegment();
     QORPolyOverlaySegment* piece = nullptr;
-    const HRESULT code =
-        _overlay.AddSegmentWithMultiplicity(own, other, begin, end, orientation * whole->multiplicity, piece);
-    if (!piece || piece == whole) return FirstFailure(code, E_FAIL);
+    _overlay.AddSegmentWithMultiplicity(own, other, begin, end, orientation * whole->multiplicity, piece);
+    if (!piece || piece == whole) return false;
     piece->UpdateFlags(whole);
     _newSegments.push_back(piece);
-    return S_OK;
+    return true;
   }
 
   QORPolyBodyOverlay& _overlay;
@@ -223,62 +220,58 @@ class BarSplitter {
 };
 
 /// Puts the tips that an explicit bar has between the ends of one of its implicit bars on that one too.
-HRESULT PassTipsToPiece(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, QORPolyOverlaySegment* link,
-                        ContactOperators::BarSet& bars) {
+void PassTipsToPiece(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, QORPolyOverlaySegment* link,
+                     ContactOperators::BarSet& bars) {
   QORPolyOverlayBar* piece = GetBarOfSide(&link->side[0]);
-  if (!piece) return E_FAIL;
+  if (!piece) ThrowExceptionHR(E_FAIL);
   for (QORPolyOverlayTip* tip : GetTipsBetween(bar, piece->FindTip(0), piece->FindTip(1))) {
     bars.Insert(piece);
-    if (const HRESULT code = AddTipPointOnSegmentBars(overlay, tip, link); FAILED(code)) return code;
+    ThrowIfFailed(AddTipPointOnSegmentBars(overlay, tip, link));
   }
-  return S_OK;
 }
 
 /// Collects what has to be split because of the tips on an explicit bar, before that bar itself is.
-HRESULT CollectBarForTransfer(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar,
-                              ContactOperators::BarSet& bars) {
-  if (bar->IsImplicit() || !bar->points || !bar->segments) return S_OK;
+void CollectBarForTransfer(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar,
+                           ContactOperators::BarSet& bars) {
+  if (bar->IsImplicit() || !bar->points || !bar->segments) return;
   bool coincidesAsAWhole = false;
   for (const QORPolyCosegment* side : bar->Segments()) {
     QORPolyOverlaySegment* segment = side->GetSegment();
     if (!segment->IsExplicitLink())
       coincidesAsAWhole |= bar->segments->GetNext() && segment->IsBetweenTips();
-    else if (const HRESULT code = PassTipsToPiece(overlay, bar, segment, bars); FAILED(code))
-      return code;
+    else
+      PassTipsToPiece(overlay, bar, segment, bars);
   }
   if (coincidesAsAWhole) bars.Insert(bar);
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT ContactOperators::SplitBarsWithTransfer() {
+void ContactOperators::SplitBarsWithTransfer() {
   BarSet bars;
   for (QORPolyOverlayBar* bar : _overlay.Bars())
-    if (IsOurs(bar))
-      if (const HRESULT code = CollectBarForTransfer(_overlay, bar, bars); FAILED(code)) return code;
-  if (const HRESULT code = CompleteAndSplit(bars); FAILED(code)) return code;
+    if (IsOurs(bar)) CollectBarForTransfer(_overlay, bar, bars);
+  CompleteAndSplit(bars);
 
   for (QORPolyOverlayBar* bar : _overlay.Bars()) {
     if (!bar->points || !IsOurs(bar)) continue;
-    if (bar->IsImplicit()) return E_FAIL;
+    if (bar->IsImplicit()) ThrowExceptionHR(E_FAIL);
     bars.Insert(bar);
   }
-  return CompleteAndSplit(bars);
+  CompleteAndSplit(bars);
 }
 
-HRESULT ContactOperators::CompleteAndSplit(BarSet& bars) {
-  if (bars.IsEmpty()) return S_OK;
-  const HRESULT code = CompleteSetOfBarsToSplit(bars);
+void ContactOperators::CompleteAndSplit(BarSet& bars) {
+  if (bars.IsEmpty()) return;
+  CompleteSetOfBarsToSplit(bars);
   BarSet pieces;
-  return FAILED(code) ? code : SplitBars(bars, pieces);
+  SplitBars(bars, pieces);
 }
 
-HRESULT ContactOperators::SplitBars(BarSet& bars, BarSet& pieces) {
+void ContactOperators::SplitBars(BarSet& bars, BarSet& pieces) {
   BarSplitter splitter(_overlay, _operand, _options.GetTolerance());
-  HRESULT code = splitter.CreateSubBars(bars, pieces);
-  if (SUCCEEDED(code)) code = splitter.TransferSegmentsToSubBars();
+  splitter.CreateSubBars(bars, pieces);
+  splitter.TransferSegmentsToSubBars();
   splitter.RemoveSplitImplicitBars(pieces);
   bars.RemoveAll();
-  return code;
 }

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "PolyForEachRange.h"
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCrossingSearch.h"
 #include "PolyOverlayElementPass.h"
 #include "PolyOverlayElementQueries.h"
@@ -24,6 +24,8 @@
 #include "QORPolyPolygonTools2D.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;
 
@@ -75,15 +77,12 @@ bool RecordTipOnBar(const QORPolyBar2D* const bars[2], const QORPolyIntersection
 }
 
 /// Chooses a bar of each two that cross inside the triangle. Only reads the overlay.
-HRESULT ResolveTriangleNoConstruction(const QORPolyOverlayTriangle* triangle,
-                                      NoConstructionContext& context) {
+void ResolveTriangleNoConstruction(const QORPolyOverlayTriangle* triangle, NoConstructionContext& context) {
   if (!context.search)
     context.search =
         std::make_unique<CrossingSearch>(*triangle->GetOverlay()->GetArithmetic(), SearchCellSize);
   QORPolyPolygon2D polygon;
-  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, polygon, true, nullptr, nullptr);
-      FAILED(code))
-    return code;
+  if (!BuildTriangleSimplePolygon(triangle, polygon, true, nullptr, nullptr)) ThrowExceptionHR(E_FAIL);
 
   // Each conflict names the bars whose inside is met, and that lie inside the triangle.
   std::vector<std::array<QORPolyOverlayBar*, 2>> conflicts;
@@ -91,7 +90,7 @@ HRESULT ResolveTriangleNoConstruction(const QORPolyOverlayTriangle* triangle,
   context.search->Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second,
                                    const QORPolyIntersection& meeting) {
     const QORPolyBar2D* const bars[2] = {first, second};
-    if (RecordTipOnBar(bars, meeting, triangle, context.tipsOnBars)) return S_OK;
+    if (RecordTipOnBar(bars, meeting, triangle, context.tipsOnBars)) return;
     std::array<QORPolyOverlayBar*, 2>& conflict = conflicts.emplace_back();
     for (const int side : {0, 1}) {
       QORPolyOverlayBar* bar = Poly::GetAttribute<QORPolyOverlayBar>(bars[side]);
@@ -100,7 +99,6 @@ HRESULT ResolveTriangleNoConstruction(const QORPolyOverlayTriangle* triangle,
       nbCrossings.Insert(bar, 0);
       ++*nbCrossings.Find(bar);
     }
-    return S_OK;
   });
 
   KeySet<QORPolyOverlayBar*> chosen;
@@ -111,7 +109,6 @@ HRESULT ResolveTriangleNoConstruction(const QORPolyOverlayTriangle* triangle,
     chosen.Insert(takesFirst ? a : b);
   }
   context.barsToRemove.insert(context.barsToRemove.end(), chosen.begin(), chosen.end());
-  return S_OK;
 }
 
 struct TransferContext {
@@ -122,7 +119,7 @@ struct TransferContext {
 
 }  // namespace
 
-HRESULT ContactOperators::ProcessTriangleContactsIntersectionsNoConstruction() {
+void ContactOperators::ProcessTriangleContactsIntersectionsNoConstruction() {
   TriangleSet triangles;
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
     if (IsOurs(triangle) && (triangle->points || triangle->segments || triangle->patches))
@@ -130,50 +127,44 @@ HRESULT ContactOperators::ProcessTriangleContactsIntersectionsNoConstruction() {
 
   unsigned nbTips = _overlay.GetNbImplicitTips();
   for (int pass = 0; !triangles.IsEmpty(); ++pass) {
-    if (const HRESULT code = ResolvePass(triangles); FAILED(code)) return code;
+    ResolvePass(triangles);
     const bool hasNewTips =
         std::exchange(nbTips, _overlay.GetNbImplicitTips()) < _overlay.GetNbImplicitTips();
     if (pass == MaxPasses || (pass >= LeastPasses && !hasNewTips)) break;
-    if (const HRESULT code = TransferBarThroughPatchesNoConstruction(triangles); FAILED(code)) return code;
+    TransferBarThroughPatchesNoConstruction(triangles);
   }
-  return S_OK;
 }
 
 /// Adds the triangles that it comes back to.
-HRESULT ContactOperators::ResolvePass(TriangleSet& triangles) {
+void ContactOperators::ResolvePass(TriangleSet& triangles) {
   TriangleSet waiting = triangles;
   for (int round = 0; !waiting.IsEmpty() && round < MaxPasses; ++round) {
     BarSet bars;
-    HRESULT code = ResolveTriangleContactsIntersectionsNoConstruction(waiting, bars);
+    ResolveTriangleContactsIntersectionsNoConstruction(waiting, bars);
     waiting.RemoveAll();
-    if (SUCCEEDED(code)) code = ProcessBarsToSplit(bars, waiting);
-    if (SUCCEEDED(code) && _options.trackPendingElements) {
+    ProcessBarsToSplit(bars, waiting);
+    if (_options.trackPendingElements) {
       MergedTipCollector mergedTips;
       _overlay.AddObserver(&mergedTips);
-      code = _clusterManager->ProcessPending();
+      const HRESULT code = _clusterManager->ProcessPending();
       _overlay.RemoveObserver(&mergedTips);
+      ThrowIfFailed(code);
       mergedTips.CollectTriangles(waiting);
     }
-    if (FAILED(code)) return code;
     for (QORPolyOverlayTriangle* triangle : waiting) triangles.Insert(triangle);
   }
-  return S_OK;
 }
 
 /// `bars` receives the sides of the triangles that carry tips.
-HRESULT ContactOperators::ResolveTriangleContactsIntersectionsNoConstruction(const TriangleSet& triangles,
-                                                                             BarSet& bars) {
+void ContactOperators::ResolveTriangleContactsIntersectionsNoConstruction(const TriangleSet& triangles,
+                                                                          BarSet& bars) {
   std::vector<QORPolyOverlayTriangle*> withBars;
   for (QORPolyOverlayTriangle* triangle : triangles)
     if (triangle->segments && IsOurs(triangle)) withBars.push_back(triangle);
-  NoConstructionContext found;
-  if (const HRESULT code =
-          RunElementPass<QORPolyOverlayTriangle>(_overlay, withBars, ResolveTriangleNoConstruction, found);
-      FAILED(code))
-    return code;
+  auto found = RunElementPass<NoConstructionContext, QORPolyOverlayTriangle>(_overlay, withBars,
+                                                                             ResolveTriangleNoConstruction);
   SortUnique(found.barsToRemove, ElementLess);
-  for (QORPolyOverlayBar* bar : found.barsToRemove)
-    if (const HRESULT code = _overlay.RemoveBar(bar); FAILED(code)) return code;
+  for (QORPolyOverlayBar* bar : found.barsToRemove) ThrowIfFailed(_overlay.RemoveBar(bar));
 
   std::sort(found.tipsOnBars.begin(), found.tipsOnBars.end(), [](const TipOnBar& a, const TipOnBar& b) {
     return std::pair(a.bar->id, a.tip->id) < std::pair(b.bar->id, b.tip->id);
@@ -181,9 +172,7 @@ HRESULT ContactOperators::ResolveTriangleContactsIntersectionsNoConstruction(con
   for (const TipOnBar& place : found.tipsOnBars) {
     if (!place.bar->IsLive() || !place.tip->IsLive()) continue;
     QORPolyOverlayPoint* point = nullptr;
-    if (const HRESULT code = AddPointOnElement(_overlay, place.tip, place.bar, false, place.weights, point);
-        FAILED(code))
-      return code;
+    ThrowIfFailed(AddPointOnElement(_overlay, place.tip, place.bar, false, place.weights, point));
     if (point) bars.Insert(place.bar);
   }
 
@@ -191,12 +180,11 @@ HRESULT ContactOperators::ResolveTriangleContactsIntersectionsNoConstruction(con
     for (int side = 0; side < 3; ++side)
       if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, side); bar && bar->points && IsOurs(bar))
         bars.Insert(bar);
-  return S_OK;
 }
 
 /// Leaves the triangles in the set that got an image. What cannot be drawn or has no place on the other side
 /// is left to the next search.
-HRESULT ContactOperators::TransferBarThroughPatchesNoConstruction(TriangleSet& triangles) {
+void ContactOperators::TransferBarThroughPatchesNoConstruction(TriangleSet& triangles) {
   std::vector<QORPolyOverlayTriangle*> withPatches;
   for (QORPolyOverlayTriangle* triangle : triangles) {
     if (!triangle->patches || !IsOurs(triangle)) continue;
@@ -208,14 +196,14 @@ HRESULT ContactOperators::TransferBarThroughPatchesNoConstruction(TriangleSet& t
   const auto record = [&](QORPolyOverlayTriangle* triangle, TransferContext& context) {
     std::unique_ptr<QORPolyPolygon2D> polygon;
     TransferElement::RecordingTransfer transfer(_options.GetTolerance());
-    if (SUCCEEDED(BuildCheckedTrianglePolygon(_overlay, triangle, polygon)) &&
-        SUCCEEDED(_transferElement.TransferThroughPolygon(triangle, *polygon, transfer,
-                                                          [](const QORPolyOverlayPatch*) { return true; })))
-      AppendAll(context.records, transfer.GetRecords());
-    return S_OK;
+    if (!BuildCheckedTrianglePolygon(_overlay, triangle, polygon)) return;
+    const HRESULT code = Poly::CodeOf([&] {
+      _transferElement.TransferThroughPolygon(triangle, *polygon, transfer,
+                                              [](const QORPolyOverlayPatch*) { return true; });
+    });
+    if (SUCCEEDED(code)) AppendAll(context.records, transfer.GetRecords());
   };
-  TransferContext all;
-  RunElementPass<QORPolyOverlayTriangle>(_overlay, withPatches, record, all);
+  auto all = RunElementPass<TransferContext, QORPolyOverlayTriangle>(_overlay, withPatches, record);
   const auto keyOf = [](const TransferElement::TransferRecord& entry) {
     return std::tuple(entry.target->GetDimension(), entry.target->id, entry.side->owner->id,
                       entry.side->support->id);
@@ -226,9 +214,7 @@ HRESULT ContactOperators::TransferBarThroughPatchesNoConstruction(TriangleSet& t
   BarSet bars;
   {
     const TransferElement::AffectedElementsObserver observer(_overlay, triangles, &bars);
-    for (const TransferElement::TransferRecord& entry : all.records)
-      if (const HRESULT code = _transferElement.ReplayRecords({&entry, 1}); FAILED(code) && code != E_FAIL)
-        return code;
+    _transferElement.ReplayRecords(all.records);
   }
-  return ProcessBarsToSplit(bars, triangles);
+  ProcessBarsToSplit(bars, triangles);
 }

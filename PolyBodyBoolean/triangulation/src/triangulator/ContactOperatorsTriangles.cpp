@@ -6,11 +6,12 @@
 #include <utility>
 #include <vector>
 
-#include "PolyForEachRange.h"
+#include "PolyExceptionHR.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayCrossingSearch.h"
 #include "PolyOverlayCrossings.h"
 #include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementPass.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayMergedTipCollector.h"
 #include "PolyOverlayTipMerging.h"
@@ -26,13 +27,14 @@
 #include "QORPolyPolygon2D.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;
 
 namespace {
 
 constexpr double FirstSearchCellSize = 0.1;
 constexpr double TriangleSearchCellSize = 0.05;
-constexpr std::size_t TrianglesPerTask = 100;
 /// Each round resolves what the rounding of the one before has caused. Two or three do it; this many never
 /// end.
 constexpr int MaxRounds = 100;
@@ -96,67 +98,61 @@ class ContactOperators::CrossingRounds {
 
   /// Starts with these triangles, or with all when there are none. Leaves those in the set that it came back
   /// to.
-  HRESULT Run(TriangleSet& triangles) {
-    HRESULT code = triangles.IsEmpty() ? SearchAll() : SearchGiven(triangles);
+  void Run(TriangleSet& triangles) {
+    if (triangles.IsEmpty())
+      SearchAll();
+    else
+      SearchGiven(triangles);
     triangles.RemoveAll();
-    for (int round = 0; SUCCEEDED(code); ++round) {
-      code = round < MaxRounds ? RunRound(triangles) : E_FAIL;
-      if (_bars.IsEmpty() && _joinedTips.IsEmpty()) break;
-    }
-    return code;
+    int round = 0;
+    do {
+      if (round++ == MaxRounds) ThrowExceptionHR(E_FAIL);
+      RunRound(triangles);
+    } while (!_bars.IsEmpty() || !_joinedTips.IsEmpty());
   }
 
  private:
-  HRESULT ProcessTriangleCrossings(QORPolyOverlayTriangle* triangle, bool snapToEnds) {
-    if (!_operators.IsOurs(triangle) || !triangle->segments) return S_OK;
-    if (_overlay.GetNbImplicitTips() > _operators._options.newTipLimit) return E_FAIL;
+  void ProcessTriangleCrossings(QORPolyOverlayTriangle* triangle, bool snapToEnds) {
+    if (!_operators.IsOurs(triangle) || !triangle->segments) return;
+    if (_overlay.GetNbImplicitTips() > _operators._options.newTipLimit) ThrowExceptionHR(E_FAIL);
     _polygon.Clear();
-    const HRESULT code = BuildTriangleSimplePolygon(triangle, _polygon, true, nullptr, &_vertices);
-    return FAILED(code)
-               ? code
-               : ResolveTriangleCrossings(_overlay, _polygon, _search, _bars, _joinedTips, snapToEnds);
+    if (!BuildTriangleSimplePolygon(triangle, _polygon, true, nullptr, &_vertices)) ThrowExceptionHR(E_FAIL);
+    ResolveTriangleCrossings(_overlay, _polygon, _search, _bars, _joinedTips, snapToEnds);
   }
 
-  HRESULT SearchAll() {
-    for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
-      if (const HRESULT code = ProcessTriangleCrossings(triangle, false); FAILED(code)) return code;
-    return S_OK;
+  void SearchAll() {
+    for (QORPolyOverlayTriangle* triangle : _overlay.Triangles()) ProcessTriangleCrossings(triangle, false);
   }
 
-  HRESULT SearchGiven(const TriangleSet& triangles) {
+  void SearchGiven(const TriangleSet& triangles) {
     for (QORPolyOverlayTriangle* triangle : triangles) {
-      if (const HRESULT code = ProcessTriangleCrossings(triangle, false); FAILED(code)) return code;
+      ProcessTriangleCrossings(triangle, false);
       for (int side = 0; side < 3; ++side)
         if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, side); bar && HasImplicitCounterpart(bar))
           _bars.Insert(bar);
     }
-    return S_OK;
   }
 
-  HRESULT RunRound(TriangleSet& visited) {
+  void RunRound(TriangleSet& visited) {
     TriangleSet triangles;
-    HRESULT code = _operators.ProcessBarsToSplit(_bars, triangles);
-    if (SUCCEEDED(code)) code = MergeTips();
+    _operators.ProcessBarsToSplit(_bars, triangles);
+    MergeTips();
     _mergedTips.CollectTriangles(triangles);
     _mergedTips.Clear();
     for (QORPolyOverlayTriangle* triangle : triangles) {
-      if (FAILED(code)) break;
       if (!triangle->IsLive()) continue;
       visited.Insert(triangle);
-      code = ProcessTriangleCrossings(triangle, true);
+      ProcessTriangleCrossings(triangle, true);
     }
-    return code;
   }
 
   /// Two tips at one place of a triangle have to become one, whether or not the cluster manager keeps a
   /// queue.
-  HRESULT MergeTips() {
+  void MergeTips() {
     const BarSetObserver observer(_overlay, _bars);
-    const HRESULT code = _operators._options.trackPendingElements
-                             ? _operators._clusterManager->ProcessPending()
-                             : MergeMatchingTips(_overlay, _joinedTips);
+    ThrowIfFailed(_operators._options.trackPendingElements ? _operators._clusterManager->ProcessPending()
+                                                           : MergeMatchingTips(_overlay, _joinedTips));
     _joinedTips.RemoveAll();
-    return code;
   }
 
   ContactOperators& _operators;
@@ -188,69 +184,62 @@ bool ContactOperators::IsOurs(const QORPolyOverlayElement* element) const {
   return !_operand || element->GetOperand() == _operand;
 }
 
-HRESULT ContactOperators::ProcessTriangleContacts() {
+void ContactOperators::ProcessTriangleContacts() {
   const unsigned mode = _options.triangleContactMode;
-  HRESULT code = mode & FirstIntersections ? ProcessFirstTrianglesIntersections() : S_OK;
-  if (FAILED(code)) return code;
-  if (!(mode & IntersectionsWithCompletion))
-    return mode & IntersectionsWithoutConstruction ? ProcessTriangleContactsIntersectionsNoConstruction()
-                                                   : code;
+  if (mode & FirstIntersections) ProcessFirstTrianglesIntersections();
+  if (!(mode & IntersectionsWithCompletion)) {
+    if (mode & IntersectionsWithoutConstruction) ProcessTriangleContactsIntersectionsNoConstruction();
+    return;
+  }
 
   TriangleSet triangles;
-  if (code = ProcessTrianglesContactsIntersections(triangles); FAILED(code)) return code;
+  ProcessTrianglesContactsIntersections(triangles);
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
     if (IsOurs(triangle) && TriangleNeedsNewPass(triangle)) triangles.Insert(triangle);
-  code = TransferBarThroughPatches(triangles);
-  for (int round = 0; SUCCEEDED(code) && !triangles.IsEmpty(); ++round) {
-    code = round < MaxRounds ? ProcessTrianglesContactsIntersections(triangles) : E_FAIL;
-    if (SUCCEEDED(code)) code = TransferBarThroughPatches(triangles);
+  TransferBarThroughPatches(triangles);
+  for (int round = 0; !triangles.IsEmpty(); ++round) {
+    if (round == MaxRounds) ThrowExceptionHR(E_FAIL);
+    ProcessTrianglesContactsIntersections(triangles);
+    TransferBarThroughPatches(triangles);
   }
-  return code;
 }
 
-HRESULT ContactOperators::ProcessFirstTrianglesIntersections() {
-  struct Task {
+void ContactOperators::ProcessFirstTrianglesIntersections() {
+  struct Query {
     std::vector<CrossingRecord> records;
-    HRESULT code = S_OK;
+    std::unique_ptr<CrossingSearch> search;
+
+    void Append(const Query& other) { AppendAll(records, other.records); }
   };
   std::vector<QORPolyOverlayTriangle*> triangles;
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
     if (IsOurs(triangle) && triangle->segments) triangles.push_back(triangle);
-  std::vector<Task> tasks((triangles.size() + TrianglesPerTask - 1) / TrianglesPerTask);
-  const auto runTask = [&](std::size_t begin, std::size_t end, unsigned) {
-    Task& task = tasks[begin / TrianglesPerTask];
-    CrossingSearch search(*_overlay.GetArithmetic(), FirstSearchCellSize);
-    for (std::size_t i = begin; i < end && SUCCEEDED(task.code); ++i)
-      task.code = FindTriangleCrossings(_overlay, search, triangles[i], task.records);
-  };
-  Poly::ForEachRange(triangles.size(), TrianglesPerTask, runTask, _overlay.GetThreadMode());
+  Query found =
+      RunElementPass<Query, QORPolyOverlayTriangle>(_overlay, triangles, [&](auto* triangle, Query& query) {
+        if (!query.search)
+          query.search = std::make_unique<CrossingSearch>(*_overlay.GetArithmetic(), FirstSearchCellSize);
+        FindTriangleCrossings(_overlay, *query.search, triangle, query.records);
+      });
 
-  std::vector<CrossingRecord> records;
-  for (const Task& task : tasks) {
-    if (FAILED(task.code)) return task.code;
-    records.insert(records.end(), task.records.begin(), task.records.end());
-  }
-  std::stable_sort(records.begin(), records.end(), CrossingRecordLess);
+  std::stable_sort(found.records.begin(), found.records.end(), CrossingRecordLess);
   BarSet bars;
-  for (const CrossingRecord& record : records)
-    if (const HRESULT code = ApplyCrossingRecord(_overlay, record, bars); FAILED(code)) return code;
-  return CompleteAndSplit(bars);
+  for (const CrossingRecord& record : found.records) ApplyCrossingRecord(_overlay, record, bars);
+  CompleteAndSplit(bars);
 }
 
-HRESULT ContactOperators::ProcessTrianglesContactsIntersections(TriangleSet& triangles) {
-  return _overlay.GetNbTriangles() == 0 ? S_OK : CrossingRounds(*this).Run(triangles);
+void ContactOperators::ProcessTrianglesContactsIntersections(TriangleSet& triangles) {
+  if (_overlay.GetNbTriangles() != 0) CrossingRounds(*this).Run(triangles);
 }
 
 /// Gives what lies inside the patches of these triangles its image, and leaves the triangles in the set that
 /// got one.
-HRESULT ContactOperators::TransferBarThroughPatches(TriangleSet& triangles) {
+void ContactOperators::TransferBarThroughPatches(TriangleSet& triangles) {
   // All drawings are made first: an image may cross what its triangle has, until the next search.
   std::vector<std::pair<QORPolyOverlayTriangle*, std::unique_ptr<QORPolyPolygon2D>>> drawings;
   for (QORPolyOverlayTriangle* triangle : triangles) {
     if (!triangle->IsLive() || !triangle->patches || !IsOurs(triangle)) continue;
     std::unique_ptr<QORPolyPolygon2D>& polygon = drawings.emplace_back(triangle, nullptr).second;
-    if (const HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, polygon); FAILED(code))
-      return code;
+    if (!BuildCheckedTrianglePolygon(_overlay, triangle, polygon)) ThrowExceptionHR(E_FAIL);
   }
   triangles.RemoveAll();
 
@@ -259,23 +248,22 @@ HRESULT ContactOperators::TransferBarThroughPatches(TriangleSet& triangles) {
     const TransferElement::AffectedElementsObserver observer(_overlay, triangles, &newBars);
     TransferElement::DirectTransfer transfer(_transferElement);
     for (auto& [triangle, polygon] : drawings) {
-      const HRESULT code = _transferElement.TransferThroughPolygon(
-          triangle, *polygon, transfer, [](const QORPolyOverlayPatch*) { return true; });
-      if (FAILED(code)) return code;
-      if (_overlay.GetNbImplicitTips() > _options.newTipLimit) return E_FAIL;
+      _transferElement.TransferThroughPolygon(triangle, *polygon, transfer,
+                                              [](const QORPolyOverlayPatch*) { return true; });
+      if (_overlay.GetNbImplicitTips() > _options.newTipLimit) ThrowExceptionHR(E_FAIL);
       polygon.reset();
     }
   }
-  return ProcessBarsToSplit(newBars, triangles);
+  ProcessBarsToSplit(newBars, triangles);
 }
 
-HRESULT ContactOperators::ProcessBarsToSplit(BarSet& bars, TriangleSet& trianglesAround) {
-  if (bars.IsEmpty()) return S_OK;
-  if (const HRESULT code = CompleteSetOfBarsToSplit(bars); FAILED(code)) return code;
+void ContactOperators::ProcessBarsToSplit(BarSet& bars, TriangleSet& trianglesAround) {
+  if (bars.IsEmpty()) return;
+  CompleteSetOfBarsToSplit(bars);
   for (QORPolyOverlayBar* bar : bars)
     if (QORPolyOverlayElement* host = GetExplicitElement(bar);
         host && bar->points && !HasImplicitCounterpart(bar))
       CollectIncidentTriangles(host, trianglesAround);
   BarSet pieces;
-  return SplitBars(bars, pieces);
+  SplitBars(bars, pieces);
 }

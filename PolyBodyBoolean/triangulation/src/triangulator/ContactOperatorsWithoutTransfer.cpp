@@ -5,6 +5,7 @@
 #include <tuple>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayBarSideIterator.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementPass.h"
@@ -22,6 +23,8 @@
 #include "QORPolyOverlayTriangulatorContactOperators.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;
 
 namespace {
@@ -51,7 +54,7 @@ struct SubdivisionContext {
 };
 
 /// Only reads the overlay, whose map of implicit bars must have been made.
-HRESULT SubdivideBar(QORPolyOverlayBar* bar, SubdivisionContext& context) {
+void SubdivideBar(QORPolyOverlayBar* bar, SubdivisionContext& context) {
   KeySet<QORPolyOverlayBar*> outdated;
   for (const QORPolyCosegment* side : bar->Segments()) {
     if (QORPolyOverlayBar* piece = GetBarOfSide(side->GetMate()); piece && side->owner->IsExplicitLink())
@@ -61,72 +64,62 @@ HRESULT SubdivideBar(QORPolyOverlayBar* bar, SubdivisionContext& context) {
   }
   const BarSideIterator tips(bar);
   for (std::size_t i = 1; i < tips.size(); ++i) {
-    if (!tips[i - 1] || !tips[i]) return E_FAIL;
+    if (!tips[i - 1] || !tips[i]) ThrowExceptionHR(E_FAIL);
     if (QORPolyOverlayBar* piece = bar->GetOverlay()->FindImplicitBar(tips[i - 1], tips[i], bar->cell))
       outdated.Remove(piece);
     else
       context.newSubBars.push_back({bar, tips[i - 1], tips[i]});
   }
   context.barsToRemove.insert(context.barsToRemove.end(), outdated.begin(), outdated.end());
-  return S_OK;
 }
 
-HRESULT MergeSubdivisions(QORPolyBodyOverlay& overlay, SubdivisionContext& context,
-                          std::vector<QORPolyOverlayBar*>& newBars) {
+/// Returns the new bars.
+std::vector<QORPolyOverlayBar*> MergeSubdivisions(QORPolyBodyOverlay& overlay, SubdivisionContext& context) {
   SortUnique(context.segmentsToRemove, [](const auto* a, const auto* b) { return a->id < b->id; });
   for (QORPolyOverlaySegment* segment : context.segmentsToRemove)
-    if (const HRESULT code = overlay.RemoveSegment(segment); FAILED(code)) return code;
+    ThrowIfFailed(overlay.RemoveSegment(segment));
   SortUnique(context.barsToRemove, ElementLess);
-  for (QORPolyOverlayBar* bar : context.barsToRemove)
-    if (const HRESULT code = overlay.RemoveBar(bar); FAILED(code)) return code;
+  for (QORPolyOverlayBar* bar : context.barsToRemove) ThrowIfFailed(overlay.RemoveBar(bar));
 
   std::stable_sort(context.newSubBars.begin(), context.newSubBars.end(), SubBarDescriptorLess);
+  std::vector<QORPolyOverlayBar*> newBars;
   for (const SubBar& subBar : context.newSubBars) {
     QORPolyOverlayBar* bar = nullptr;
-    const HRESULT code =
-        GetOrAddBarBetweenTips(overlay, subBar.first, subBar.second, bar, subBar.parent, true);
-    if (FAILED(code) || !bar) return FirstFailure(code, E_FAIL);
+    ThrowIfFailed(GetOrAddBarBetweenTips(overlay, subBar.first, subBar.second, bar, subBar.parent, true));
+    if (!bar) ThrowExceptionHR(E_FAIL);
     newBars.push_back(bar);
   }
-  return S_OK;
+  return newBars;
 }
 
 /// Ties each new bar to the same stretch of the other members of its parent's cluster. Where tips have been
 /// merged on one member only there is no such stretch, and the pieces are left to the next search.
-HRESULT AddPermanentSegments(QORPolyBodyOverlay& overlay,
-                             const Poly::Overlay::PermanentClusterManager& clusters,
-                             const std::vector<QORPolyOverlayBar*>& newBars) {
+void AddPermanentSegments(QORPolyBodyOverlay& overlay, const Poly::Overlay::PermanentClusterManager& clusters,
+                          const std::vector<QORPolyOverlayBar*>& newBars) {
   for (QORPolyOverlayBar* bar : newBars) {
-    const HRESULT code =
-        clusters.IterateOnCluster(GetExplicitBar(bar), [&](QORPolyOverlayElement* member, const int*) {
-          const QORPolyOverlayTip* first = GetPermanentTipOnElement(bar->GetTip(0), member);
-          const QORPolyOverlayTip* second = GetPermanentTipOnElement(bar->GetTip(1), member);
-          QORPolyOverlayBar* mate =
-              first && second ? overlay.FindImplicitBar(first, second, member->cell) : nullptr;
-          QORPolyOverlaySegment* segment = nullptr;
-          return mate && mate != bar && !IsBarDegenerated(bar)
-                     ? AddPermanentSegment(overlay, bar, mate, segment)
-                     : S_FALSE;
-        });
-    if (FAILED(code)) return code;
+    const auto tie = [&](QORPolyOverlayElement* member, const int*) {
+      const QORPolyOverlayTip* first = GetPermanentTipOnElement(bar->GetTip(0), member);
+      const QORPolyOverlayTip* second = GetPermanentTipOnElement(bar->GetTip(1), member);
+      QORPolyOverlayBar* mate =
+          first && second ? overlay.FindImplicitBar(first, second, member->cell) : nullptr;
+      QORPolyOverlaySegment* segment = nullptr;
+      return mate && mate != bar && !IsBarDegenerated(bar) ? AddPermanentSegment(overlay, bar, mate, segment)
+                                                           : S_FALSE;
+    };
+    ThrowIfFailed(clusters.IterateOnCluster(GetExplicitBar(bar), tie));
   }
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT ContactOperators::SubdivideTriangleBarsWithoutTransfer() {
+void ContactOperators::SubdivideTriangleBarsWithoutTransfer() {
   std::vector<QORPolyOverlayBar*> bars;
   for (QORPolyOverlayBar* bar : _overlay.Bars())
     if (bar->points && !bar->IsImplicit() && bar->GetTip(0) && bar->GetTip(1)) bars.push_back(bar);
   _overlay.GetTipBarMap();
 
-  SubdivisionContext context;
-  std::vector<QORPolyOverlayBar*> newBars;
-  HRESULT code = RunElementPass<QORPolyOverlayBar>(_overlay, bars, SubdivideBar, context);
-  if (SUCCEEDED(code)) code = MergeSubdivisions(_overlay, context, newBars);
-  if (FAILED(code)) return code;
-  const bool tiesPieces =
-      _permanentClusters && _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder);
-  return tiesPieces ? AddPermanentSegments(_overlay, *_permanentClusters, newBars) : S_FALSE;
+  auto context = RunElementPass<SubdivisionContext, QORPolyOverlayBar>(_overlay, bars, SubdivideBar);
+  const std::vector<QORPolyOverlayBar*> newBars = MergeSubdivisions(_overlay, context);
+  if (_permanentClusters && _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder))
+    AddPermanentSegments(_overlay, *_permanentClusters, newBars);
 }

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayChildWriter.h"
 #include "PolyOverlayElementParameters.h"
 #include "PolyOverlayTriangleChart.h"
@@ -21,6 +22,10 @@
 #include "QORPolyTriangulateOper2D.h"
 
 namespace PolyOverlay {
+
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
 /// Drops the coordinate of a triangle's main direction, so that the triangle turns counter-clockwise.
@@ -57,64 +62,58 @@ int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVerte
   }
 }
 
-HRESULT TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
-                                   std::vector<QORPolyFace2D*>* made,
-                                   const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
-  return triangle->polygon ? TriangulatePolygon(overlay, triangle, *triangle->polygon, made, tipPosition)
-                           : S_OK;
+void TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
+                                const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
+  if (triangle->polygon) TriangulatePolygon(overlay, triangle, *triangle->polygon, tipPosition);
 }
 
-HRESULT TriangulatePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
-                           QORPolyPolygon2D& polygon, std::vector<QORPolyFace2D*>* made,
-                           const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
-  HRESULT result = S_OK;
+void TriangulatePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
+                        QORPolyPolygon2D& polygon,
+                        const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
   QORPolyRegularizeOper2D regularizer(*overlay.GetArithmetic());
   regularizer.SetExternalFlipBarFunction(
       [triangle](auto* a, auto* b, auto* c, auto* d) { return SidePieceFlipRule(triangle, a, b, c, d); });
   if (const int direction = tipPosition ? GetMainTriangleDirection(triangle) : 0)
-    regularizer.SetPositionProvider([&result, tipPosition, direction](const QORPolyVertex2D* vertex) {
+    regularizer.SetPositionProvider([tipPosition, direction](const QORPolyVertex2D* vertex) {
       const QORPolyOverlayTip* tip = Poly::GetAttribute<QORPolyOverlayTip>(vertex);
-      if (!tip) result = E_FAIL;
-      return tip ? ProjectAlong(*tipPosition ? (*tipPosition)(*tip) : tip->position, direction)
-                 : QORMathPoint2D();
+      if (!tip) ThrowExceptionHR(E_FAIL);
+      return ProjectAlong(*tipPosition ? (*tipPosition)(*tip) : tip->position, direction);
     });
 
   QORPolyTriangulateOper2D triangulator(*overlay.GetArithmetic(),
                                         overlay.GetOptions().GetSoftwareConfiguration());
   triangulator.SetRegularizeOperator(&regularizer);
-  return triangulator.Run(polygon, nullptr, nullptr, made) == S_OK ? result : E_FAIL;
+  if (triangulator.Run(polygon, nullptr, nullptr, nullptr) != S_OK) ThrowExceptionHR(E_FAIL);
 }
 
-HRESULT CollectPieces(const QORPolyPolygon2D& polygon,
-                      std::vector<std::array<const QORPolyOverlayTip*, 3>>& pieces) {
-  if (polygon.GetNbFaces() <= 1) return S_OK;
+std::vector<Piece> CollectPieces(const QORPolyPolygon2D& polygon) {
+  std::vector<Piece> pieces;
+  if (polygon.GetNbFaces() <= 1) return pieces;
   pieces.reserve(polygon.GetNbFaces());
   for (QORPolyFaceIter2D faces(polygon); !faces.End(); ++faces) {
     std::array<QORPolyVertex2D*, 3> corners;
-    if (!QORPolyPolygonTools2D::GetTriangularFace(*faces, corners)) return E_FAIL;
-    auto& piece = pieces.emplace_back();
+    if (!QORPolyPolygonTools2D::GetTriangularFace(*faces, corners)) ThrowExceptionHR(E_FAIL);
+    Piece& piece = pieces.emplace_back();
     for (int i = 0; i < 3; ++i) piece[i] = Poly::GetAttribute<QORPolyOverlayTip>(corners[i]);
   }
-  return S_OK;
+  return pieces;
 }
 
-HRESULT WriteTrianglePolygon(QORPolyOverlayTriangle* triangle, const ChildCallback& callback) {
+void WriteTrianglePolygon(QORPolyOverlayTriangle* triangle, const ChildCallback& callback) {
   QORPolyOverlayFace* face = triangle->GetFace();
   const std::unique_ptr<QORPolyPolygon2D> polygon = std::move(triangle->polygon);
-  if (!face || !polygon) return S_FALSE;
-  std::vector<std::array<const QORPolyOverlayTip*, 3>> pieces;
-  HRESULT code = CollectPieces(*polygon, pieces);
-  if (pieces.empty()) return code;
+  if (!face || !polygon) return;
+  const std::vector<Piece> pieces = CollectPieces(*polygon);
+  if (pieces.empty()) return;
 
   ChildWriter writer(face, triangle->index);
-  for (std::size_t i = 0; i < pieces.size() && SUCCEEDED(code); ++i) {
+  for (const Piece& piece : pieces) {
     std::array<int, 3> vertices;
     int child = 0;
-    code = writer.GetVertices(pieces[i], vertices);
-    if (SUCCEEDED(code)) code = writer.AddChild(vertices, child);
-    if (SUCCEEDED(code)) code = callback(Triangle(face, child));
+    ThrowIfFailed(writer.GetVertices(piece, vertices));
+    ThrowIfFailed(writer.AddChild(vertices, child));
+    callback(Triangle(face, child));
   }
-  return code;
 }
 
 }  // namespace PolyOverlay

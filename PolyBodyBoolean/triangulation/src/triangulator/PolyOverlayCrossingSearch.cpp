@@ -20,7 +20,7 @@ CrossingSearch::CrossingSearch(const QORPolyExactArithmetic& arithmetic, double 
       _grid(QORMathBox2D({0, 0}, {1, 1}), cellSize),
       _barsOfCell(_grid.GetNbColumns() * _grid.GetNbRows()) {}
 
-HRESULT CrossingSearch::Run(const QORPolyPolygon2D& polygon, Visitor visit) {
+void CrossingSearch::Run(const QORPolyPolygon2D& polygon, Visitor visit) {
   _bars.clear();
   for (int number = 1; number <= polygon.GetMaxBarIndex() && _bars.size() <= FewBars; ++number)
     if (const QORPolyBar2D* bar = polygon.GetBar(number); bar && Poly::GetAttribute(bar)) {
@@ -29,11 +29,14 @@ HRESULT CrossingSearch::Run(const QORPolyPolygon2D& polygon, Visitor visit) {
                        {std::min(start.x, end.x), std::min(start.y, end.y)},
                        {std::max(start.x, end.x), std::max(start.y, end.y)}});
     }
-  return _bars.size() <= FewBars ? RunOnFewBars(polygon, visit) : RunOnGrid(polygon, visit);
+  if (_bars.size() <= FewBars)
+    RunOnFewBars(polygon, visit);
+  else
+    RunOnGrid(polygon, visit);
 }
 
 /// Most triangles have few bars, of which none meet. Then it takes no grid to know that.
-HRESULT CrossingSearch::RunOnFewBars(const QORPolyPolygon2D& polygon, Visitor visit) {
+void CrossingSearch::RunOnFewBars(const QORPolyPolygon2D& polygon, Visitor visit) {
   const QORPolyBar2D *later = nullptr, *earlier = nullptr;
   QORPolyIntersection meeting;
   for (std::size_t i = 0; i < _bars.size(); ++i)
@@ -48,11 +51,10 @@ HRESULT CrossingSearch::RunOnFewBars(const QORPolyPolygon2D& polygon, Visitor vi
       earlier = b.bar;
       meeting = found;
     }
-  const HRESULT code = later ? visit(later, earlier, meeting) : S_OK;
-  return FAILED(code) ? code : S_OK;
+  if (later) visit(later, earlier, meeting);
 }
 
-HRESULT CrossingSearch::RunOnGrid(const QORPolyPolygon2D& polygon, Visitor visit) {
+void CrossingSearch::RunOnGrid(const QORPolyPolygon2D& polygon, Visitor visit) {
   for (const int cell : _usedCells) _barsOfCell[cell].clear();
   _usedCells.clear();
   _lastTestedWith.assign(polygon.GetMaxBarIndex() + 1, 0);
@@ -68,13 +70,12 @@ HRESULT CrossingSearch::RunOnGrid(const QORPolyPolygon2D& polygon, Visitor visit
         if (std::exchange(_lastTestedWith[earlier], number) == number) continue;
         const QORPolyIntersection meeting = _intersector.Intersect(bar, polygon.GetBar(earlier));
         if (meeting.type == QORPolyIntersection::None) continue;
-        if (const HRESULT code = visit(bar, polygon.GetBar(earlier), meeting); FAILED(code)) return code;
+        visit(bar, polygon.GetBar(earlier), meeting);
       }
       if (earlierBars.empty()) _usedCells.push_back(*cell);
       earlierBars.push_back(number);
     }
   }
-  return S_OK;
 }
 
 }  // namespace PolyOverlay

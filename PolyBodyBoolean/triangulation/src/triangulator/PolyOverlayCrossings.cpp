@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCoincidentTips.h"
 #include "PolyOverlayCrossingSearch.h"
@@ -23,6 +24,10 @@
 #include "QORPolyPolygon2D.h"
 
 namespace PolyOverlay {
+
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
 /// How near, in the chart, a crossing has to be to an end to be put there.
@@ -90,8 +95,8 @@ CrossingRecord RecordSingleCrossing(const QORPolyBodyOverlayOptions& options, co
 }
 
 /// Appends a record for each end of one of two overlapping bars that lies on the other.
-HRESULT RecordOverlapEnds(const QORPolyBarDefaultIntersector2D& intersector, const QORPolyBar2D* first,
-                          const QORPolyBar2D* second, std::vector<CrossingRecord>& records) {
+void RecordOverlapEnds(const QORPolyBarDefaultIntersector2D& intersector, const QORPolyBar2D* first,
+                       const QORPolyBar2D* second, std::vector<CrossingRecord>& records) {
   int count = 0;
   for (const auto& [bar, other] : {std::pair(first, second), std::pair(second, first)})
     for (const int end : {0, 1}) {
@@ -100,53 +105,50 @@ HRESULT RecordOverlapEnds(const QORPolyBarDefaultIntersector2D& intersector, con
       if (vertex == EndOf(other, 0) || vertex == EndOf(other, 1) ||
           !intersector.IsPointOnBar(vertex->position, other, weights))
         continue;
-      if (++count > 2) return E_FAIL;
+      if (++count > 2) ThrowExceptionHR(E_FAIL);
       CrossingRecord& record = records.emplace_back();
       PlaceOnTip(record.side[0], Poly::GetAttribute<QORPolyOverlayTip>(vertex));
       PlaceOnBar(record.side[1], BarOf(other), weights);
     }
-  return S_OK;
 }
 
 /// Gives the tip that the mesh element under a bar has at this place, which is made when there is none.
-HRESULT FindOrAddTip(QORPolyBodyOverlay& overlay, const QORPolyCopoint& onBar, bool looksAmongNeighbors,
-                     QORPolyOverlayTip*& tip) {
+QORPolyOverlayTip* FindOrAddTip(QORPolyBodyOverlay& overlay, const QORPolyCopoint& onBar,
+                                bool looksAmongNeighbors) {
   QORPolyOverlayElement* host = nullptr;
   double place[3];
-  HRESULT code = TransferParametersToExplicitElement(onBar.weight, onBar.support->AsBar(), host, place);
-  if (FAILED(code) || !host) return E_FAIL;
-  tip = host->AsTip();
+  ThrowIfFailed(TransferParametersToExplicitElement(onBar.weight, onBar.support->AsBar(), host, place));
+  if (!host) ThrowExceptionHR(E_FAIL);
+  QORPolyOverlayTip* tip = host->AsTip();
   if (!tip) FindCoincidentMateTip(host, place, tip, GetSquareWeightTolerance(overlay));
-  if (tip) return S_OK;
+  if (tip) return tip;
 
-  code = overlay.AddTip(QORPolyOverlayTip(host->cell, onBar.GetPosition()), tip);
-  if (!tip) return E_FAIL;
+  overlay.AddTip(QORPolyOverlayTip(host->cell, onBar.GetPosition()), tip);
+  if (!tip) ThrowExceptionHR(E_FAIL);
   if (looksAmongNeighbors) tip->flags |= QORPolyOverlayElement::LookAmongNeighbors;
   QORPolyOverlayPoint* link = nullptr;
-  return AddPointOnElement(overlay, tip, host, true, place, link);
+  ThrowIfFailed(AddPointOnElement(overlay, tip, host, true, place, link));
+  return tip;
 }
 
 /// Puts the tip on those bars of the record that do not end at it.
-HRESULT AttachToBars(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip, const CrossingRecord& record,
-                     KeySet<QORPolyOverlayBar*>& bars) {
+void AttachToBars(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip, const CrossingRecord& record,
+                  KeySet<QORPolyOverlayBar*>& bars) {
   for (const QORPolyCopoint& side : record.side) {
     QORPolyOverlayBar* bar = side.support->AsBar();
     if (!bar || bar->FindTip(0) == tip || bar->FindTip(1) == tip) continue;
     QORPolyOverlayPoint* point = nullptr;
-    if (const HRESULT code = AddPointOnElement(overlay, tip, bar, false, side.weight, point); FAILED(code))
-      return code;
+    ThrowIfFailed(AddPointOnElement(overlay, tip, bar, false, side.weight, point));
     if (point) bars.Insert(bar);
   }
-  return S_OK;
 }
 
-HRESULT JoinTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
-                 KeySet<QORPolyOverlayPoint*>& joinedTips) {
-  if (a == b) return E_FAIL;
+void JoinTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
+              KeySet<QORPolyOverlayPoint*>& joinedTips) {
+  if (a == b) ThrowExceptionHR(E_FAIL);
   QORPolyOverlayPoint* point = nullptr;
-  const HRESULT code = overlay.AddPointOnElements(a, b, point);
+  ThrowIfFailed(overlay.AddPointOnElements(a, b, point));
   if (point) joinedTips.Insert(point);
-  return code;
 }
 
 /// Two tips can become one when they coincide within the overlay's tolerance, and one lies on the border of
@@ -190,13 +192,12 @@ void ReclassifyCrossing(const QORPolyBodyOverlay& overlay, CrossingRecord& recor
   record = moved;
 }
 
-HRESULT ApplySingleCrossing(QORPolyBodyOverlay& overlay, const QORPolyBar2D* first,
-                            const QORPolyBar2D* second, const QORPolyIntersection& meeting,
-                            KeySet<QORPolyOverlayBar*>& bars, KeySet<QORPolyOverlayPoint*>& joinedTips,
-                            bool snapToEnds) {
+void ApplySingleCrossing(QORPolyBodyOverlay& overlay, const QORPolyBar2D* first, const QORPolyBar2D* second,
+                         const QORPolyIntersection& meeting, KeySet<QORPolyOverlayBar*>& bars,
+                         KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds) {
   const QORPolyOverlayElement* const hosts[2] = {GetExplicitElement(BarOf(first)),
                                                  GetExplicitElement(BarOf(second))};
-  if (!hosts[0] || !hosts[1]) return E_FAIL;
+  if (!hosts[0] || !hosts[1]) ThrowExceptionHR(E_FAIL);
   CrossingRecord record = MakeRecord(first, second, meeting);
   if (snapToEnds)
     SnapToEnds(overlay, record);
@@ -205,47 +206,45 @@ HRESULT ApplySingleCrossing(QORPolyBodyOverlay& overlay, const QORPolyBar2D* fir
 
   QORPolyOverlayTip* const tips[2] = {record.side[0].support->AsTip(), record.side[1].support->AsTip()};
   if (tips[0] && tips[1]) return JoinTips(overlay, tips[0], tips[1], joinedTips);
-  if (hosts[0] != hosts[1] && hosts[0]->GetDimension() == hosts[1]->GetDimension()) return E_FAIL;
-  // A side of the triangle has the say over a bar inside: the tip has to lie on it.
+  if (hosts[0] != hosts[1] && hosts[0]->GetDimension() == hosts[1]->GetDimension()) ThrowExceptionHR(E_FAIL);
+  // Where a side of the triangle meets a bar inside, the tip is made on the side: neighbours need it there.
   const int owner =
       hosts[0] == hosts[1] ? tips[1] != nullptr : hosts[1]->GetDimension() < hosts[0]->GetDimension();
   QORPolyOverlayTip* tip = tips[owner];
   if (!tip) {
     const bool areBothOriginal = IsNotImplicitFlagged(BarOf(first)) && IsNotImplicitFlagged(BarOf(second));
-    if (const HRESULT code = FindOrAddTip(overlay, record.side[owner], areBothOriginal, tip); FAILED(code))
-      return code;
+    tip = FindOrAddTip(overlay, record.side[owner], areBothOriginal);
   }
-  return AttachToBars(overlay, tip, record, bars);
+  AttachToBars(overlay, tip, record, bars);
 }
 
-HRESULT ApplyOverlapEnds(QORPolyBodyOverlay& overlay, const CrossingSearch& search, const QORPolyBar2D* first,
-                         const QORPolyBar2D* second, KeySet<QORPolyOverlayBar*>& bars,
-                         KeySet<QORPolyOverlayPoint*>& joinedTips) {
+void ApplyOverlapEnds(QORPolyBodyOverlay& overlay, const CrossingSearch& search, const QORPolyBar2D* first,
+                      const QORPolyBar2D* second, KeySet<QORPolyOverlayBar*>& bars,
+                      KeySet<QORPolyOverlayPoint*>& joinedTips) {
   std::vector<CrossingRecord> records;
-  HRESULT code = RecordOverlapEnds(search.GetIntersector(), first, second, records);
+  RecordOverlapEnds(search.GetIntersector(), first, second, records);
   for (const CrossingRecord& record : records) {
-    if (FAILED(code)) break;
     QORPolyOverlayTip *tip = record.side[0].support->AsTip(), *other = record.side[1].support->AsTip();
-    code = other ? JoinTips(overlay, tip, other, joinedTips) : AttachToBars(overlay, tip, record, bars);
+    if (other)
+      JoinTips(overlay, tip, other, joinedTips);
+    else
+      AttachToBars(overlay, tip, record, bars);
   }
-  return code;
 }
 
 }  // namespace
 
-HRESULT FindTriangleCrossings(const QORPolyBodyOverlay& overlay, CrossingSearch& search,
-                              const QORPolyOverlayTriangle* triangle, std::vector<CrossingRecord>& records) {
+void FindTriangleCrossings(const QORPolyBodyOverlay& overlay, CrossingSearch& search,
+                           const QORPolyOverlayTriangle* triangle, std::vector<CrossingRecord>& records) {
   QORPolyPolygon2D polygon;
-  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, polygon, true, nullptr, nullptr);
-      FAILED(code))
-    return code;
-  return search.Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second,
-                                 const QORPolyIntersection& meeting) {
-    if (meeting.type == QORPolyIntersection::Overlap)
-      return RecordOverlapEnds(search.GetIntersector(), first, second, records);
-    records.push_back(RecordSingleCrossing(overlay.GetOptions(), first, second, meeting));
-    return S_OK;
-  });
+  if (!BuildTriangleSimplePolygon(triangle, polygon, true, nullptr, nullptr)) ThrowExceptionHR(E_FAIL);
+  search.Run(polygon,
+             [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
+               if (meeting.type == QORPolyIntersection::Overlap)
+                 RecordOverlapEnds(search.GetIntersector(), first, second, records);
+               else
+                 records.push_back(RecordSingleCrossing(overlay.GetOptions(), first, second, meeting));
+             });
 }
 
 bool CrossingRecordLess(const CrossingRecord& a, const CrossingRecord& b) {
@@ -258,25 +257,26 @@ bool CrossingRecordLess(const CrossingRecord& a, const CrossingRecord& b) {
   return keyOf(a) < keyOf(b);
 }
 
-HRESULT ApplyCrossingRecord(QORPolyBodyOverlay& overlay, const CrossingRecord& record,
-                            KeySet<QORPolyOverlayBar*>& bars) {
+void ApplyCrossingRecord(QORPolyBodyOverlay& overlay, const CrossingRecord& record,
+                         KeySet<QORPolyOverlayBar*>& bars) {
   QORPolyOverlayTip* tip = record.side[record.side[0].support->IsTip() ? 0 : 1].support->AsTip();
   if (!tip) {
     const QORPolyCopoint& owner = record.side[record.side[1].support->id < record.side[0].support->id];
-    if (FAILED(FindOrAddTip(overlay, owner, true, tip))) return E_FAIL;
+    tip = FindOrAddTip(overlay, owner, true);
   }
-  return AttachToBars(overlay, tip, record, bars);
+  AttachToBars(overlay, tip, record, bars);
 }
 
-HRESULT ResolveTriangleCrossings(QORPolyBodyOverlay& overlay, const QORPolyPolygon2D& polygon,
-                                 CrossingSearch& search, KeySet<QORPolyOverlayBar*>& bars,
-                                 KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds) {
-  return search.Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second,
-                                 const QORPolyIntersection& meeting) {
-    if (meeting.type == QORPolyIntersection::Overlap)
-      return ApplyOverlapEnds(overlay, search, first, second, bars, joinedTips);
-    return ApplySingleCrossing(overlay, first, second, meeting, bars, joinedTips, snapToEnds);
-  });
+void ResolveTriangleCrossings(QORPolyBodyOverlay& overlay, const QORPolyPolygon2D& polygon,
+                              CrossingSearch& search, KeySet<QORPolyOverlayBar*>& bars,
+                              KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds) {
+  search.Run(polygon,
+             [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
+               if (meeting.type == QORPolyIntersection::Overlap)
+                 ApplyOverlapEnds(overlay, search, first, second, bars, joinedTips);
+               else
+                 ApplySingleCrossing(overlay, first, second, meeting, bars, joinedTips, snapToEnds);
+             });
 }
 
 }  // namespace PolyOverlay

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayCrossingSearch.h"
 #include "PolyOverlayElementQueries.h"
@@ -23,6 +24,10 @@
 #include "QORPolyVertexIter2D.h"
 
 namespace PolyOverlay {
+
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
 QORPolyOverlayTip* TipOf(const QORPolyVertex2D* vertex) {
@@ -43,7 +48,7 @@ class GraphPolygonObserver final : public QORPolyPolygonObserver2D {
  public:
   explicit GraphPolygonObserver(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
 
-  HRESULT GetResult() const { return _result; }
+  bool HasLostVertices() const { return _hasLostVertices; }
 
   HRESULT ReactToAddVertex(QORPolyVertex2D*) override { return Refuse(); }
   HRESULT PrepareToRemoveVertex(QORPolyVertex2D*) override { return Refuse(); }
@@ -67,7 +72,7 @@ class GraphPolygonObserver final : public QORPolyPolygonObserver2D {
 
  private:
   HRESULT Refuse() {
-    _result = E_FAIL;
+    _hasLostVertices = true;
     return S_OK;
   }
   void Drop(QORPolyOverlayBar* bar) {
@@ -75,17 +80,16 @@ class GraphPolygonObserver final : public QORPolyPolygonObserver2D {
   }
 
   QORPolyBodyOverlay& _overlay;
-  HRESULT _result = S_OK;
+  bool _hasLostVertices = false;
 };
 
-HRESULT FindFaces(QORPolyBodyOverlay& overlay, QORPolyPolygonWNBuilder2D& builder,
-                  QORPolyPolygon2D& polygon) {
+/// Returns false when the drawing has no face or does not keep its vertices.
+bool FindFaces(QORPolyBodyOverlay& overlay, QORPolyPolygonWNBuilder2D& builder, QORPolyPolygon2D& polygon) {
   GraphPolygonObserver observer(overlay);
   polygon.RegisterObserver(&observer);
   const HRESULT code = builder.Run(UnitWindingRule());
   polygon.UnregisterObserver(&observer);
-  if (polygon.GetNbFaces() == 0) return E_FAIL;
-  return FirstFailure(code, observer.GetResult());
+  return polygon.GetNbFaces() != 0 && SUCCEEDED(code) && !observer.HasLostVertices();
 }
 
 /// Removes the implicit bars inside the triangle that are not, as a whole, a bar of its polygon.
@@ -116,21 +120,22 @@ class PolygonBuilderFromGraph {
                           QORPolyOverlayClusterGraph& graph, CrossingSearch& search)
       : _overlay(overlay), _triangle(triangle), _graph(graph), _search(search) {}
 
-  HRESULT Run() {
+  void Run() {
     _polygon = _triangle->polygon.get();
-    if (_polygon && (IsTriangleOneSided(_triangle) || !DoesHaveNewBars())) return S_OK;
+    if (_polygon && (IsTriangleOneSided(_triangle) || !DoesHaveNewBars())) return;
     _triangle->polygon.reset();
 
     QORPolyPolygon2D drawing;
     _polygon = &drawing;
     BarOrientationMap orientations;
-    HRESULT code = BuildTriangleSimplePolygon(_triangle, drawing, true, &orientations, nullptr);
-    if (SUCCEEDED(code) && !IsTriangleOneSided(_triangle)) code = AddNewBars();
-    return FAILED(code) ? code : BuildWithout(FindCrossingBars(orientations), orientations);
+    if (!BuildTriangleSimplePolygon(_triangle, drawing, true, &orientations, nullptr))
+      ThrowExceptionHR(E_FAIL);
+    if (!IsTriangleOneSided(_triangle)) AddNewBars();
+    BuildWithout(FindCrossingBars(orientations), orientations);
   }
 
  private:
-  using NewBar = Poly::FunctionRef<HRESULT(QORPolyVertex2D* start, QORPolyVertex2D* end)>;
+  using NewBar = Poly::FunctionRef<void(QORPolyVertex2D* start, QORPolyVertex2D* end)>;
 
   std::size_t GetBarKey(int a, int b) const { return PairHash(std::min(a, b), std::max(a, b)); }
 
@@ -155,48 +160,42 @@ class PolygonBuilderFromGraph {
   }
 
   /// Visits the pairs of vertices that the graph joins across the triangle, and the polygon does not, as long
-  /// as `goesOn` holds and no visit fails.
-  HRESULT ForEachNewBar(Poly::FunctionRef<bool()> goesOn, NewBar visit) {
+  /// as `goesOn` holds.
+  void ForEachNewBar(Poly::FunctionRef<bool()> goesOn, NewBar visit) {
     // An implicit tip has few neighbours, while a corner may have many. Two corners are never a new bar.
     for (unsigned i = 0; i < _vertexOfNode.Size(); ++i) {
       const int a = _vertexOfNode.GetKey(i);
       QORPolyVertex2D* const start = _vertexOfNode.GetValue(i);
       if (!TipOf(start)->IsImplicit()) continue;
       for (const int b : _graph.GetNeighbours(a)) {
-        if (!goesOn()) return S_OK;
+        if (!goesOn()) return;
         QORPolyVertex2D** const end = b != a ? _vertexOfNode.Find(b) : nullptr;
         if (!end || _barKeys.Insert(GetBarKey(a, b)) != S_OK ||
             FindCommonSide(_triangle, TipOf(start), TipOf(*end)))
           continue;
-        if (const HRESULT code = visit(start, *end); FAILED(code)) return code;
+        visit(start, *end);
       }
     }
-    return S_OK;
   }
 
   bool DoesHaveNewBars() {
     CollectBarKeys();
     CollectVertexNodes();
     bool isFound = false;
-    ForEachNewBar([&] { return !isFound; },
-                  [&](QORPolyVertex2D*, QORPolyVertex2D*) {
-                    isFound = true;
-                    return S_OK;
-                  });
+    ForEachNewBar([&] { return !isFound; }, [&](QORPolyVertex2D*, QORPolyVertex2D*) { isFound = true; });
     return isFound;
   }
 
   /// The search looks only at bars with an attribute, so the new ones get the triangle.
-  HRESULT AddNewBars() {
+  void AddNewBars() {
     CollectBarKeys();
     CollectVertexNodes();
-    return ForEachNewBar([] { return true; },
-                         [&](QORPolyVertex2D* start, QORPolyVertex2D* end) {
-                           QORPolyBar2D* bar = nullptr;
-                           const HRESULT code = _polygon->AddBar(start, end, bar);
-                           if (SUCCEEDED(code)) Poly::SetAttribute(bar, _triangle);
-                           return code;
-                         });
+    ForEachNewBar([] { return true; },
+                  [&](QORPolyVertex2D* start, QORPolyVertex2D* end) {
+                    QORPolyBar2D* bar = nullptr;
+                    ThrowIfFailed(_polygon->AddBar(start, end, bar));
+                    Poly::SetAttribute(bar, _triangle);
+                  });
   }
 
   /// Of two bars that cross, the later one is to go. The bars from the graph are the last of all. A bar that
@@ -211,33 +210,30 @@ class PolygonBuilderFromGraph {
           meeting.type == QORPolyIntersection::Point && (ofEarlier[0] == 0 || ofEarlier[1] == 0);
       if (!isAtEnd && !crossing.Contains(earlier) && (!orientation || *orientation == 0))
         crossing.Insert(later);
-      return S_OK;
     });
     return crossing;
   }
 
-  HRESULT BuildWithout(const KeySet<const QORPolyBar2D*>& leftOut, const BarOrientationMap& orientations) {
+  void BuildWithout(const KeySet<const QORPolyBar2D*>& leftOut, const BarOrientationMap& orientations) {
     auto polygon = std::make_unique<QORPolyPolygon2D>();
     QORPolyPolygonWNBuilder2D builder(*_overlay.GetArithmetic(), *polygon);
     for (QORPolyVertexIter2D vertices(*_polygon); !vertices.End(); ++vertices) {
       QORPolyVertex2D* copy = nullptr;
-      if (const HRESULT code = builder.AddVertex((*vertices)->position, copy); FAILED(code)) return code;
+      ThrowIfFailed(builder.AddVertex((*vertices)->position, copy));
       Poly::SetAttribute(copy, TipOf(*vertices));
     }
     for (QORPolyBarIter2D bars(*_polygon); !bars.End(); ++bars) {
       if (leftOut.Contains(*bars)) continue;
       const int* orientation = orientations.Find(*bars);  // null for a bar from the graph
       QORPolyBar2D* copy = nullptr;
-      const HRESULT code = builder.AddBar(polygon->GetVertex(Poly::StartVertex(*bars)->index),
-                                          polygon->GetVertex(Poly::EndVertex(*bars)->index),
-                                          orientation ? *orientation : 0, copy);
-      if (FAILED(code)) return code;
+      ThrowIfFailed(builder.AddBar(polygon->GetVertex(Poly::StartVertex(*bars)->index),
+                                   polygon->GetVertex(Poly::EndVertex(*bars)->index),
+                                   orientation ? *orientation : 0, copy));
       if (orientation) Poly::SetAttribute(copy, Poly::GetAttribute<QORPolyOverlayBar>(*bars));
     }
-    if (const HRESULT code = FindFaces(_overlay, builder, *polygon); FAILED(code)) return code;
+    if (!FindFaces(_overlay, builder, *polygon)) ThrowExceptionHR(E_FAIL);
     _triangle->polygon = std::move(polygon);
     RemoveBarsNotDrawn(_overlay, _triangle);
-    return S_OK;
   }
 
   QORPolyBodyOverlay& _overlay;
@@ -260,15 +256,14 @@ QORPolyOverlayBar* FindBarOnTriangle(QORPolyBodyOverlay& overlay, const QORPolyO
 
 }  // namespace
 
-HRESULT BuildTrianglePolygonFromGraph(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
-                                      QORPolyOverlayClusterGraph& graph, CrossingSearch& search) {
-  return PolygonBuilderFromGraph(overlay, triangle, graph, search).Run();
+void BuildTrianglePolygonFromGraph(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
+                                   QORPolyOverlayClusterGraph& graph, CrossingSearch& search) {
+  PolygonBuilderFromGraph(overlay, triangle, graph, search).Run();
 }
 
-HRESULT TransferTrianglePolygon(const QORPolyOverlayTriangle* source, QORPolyOverlayTriangle* target,
-                                int sign) {
+bool TransferTrianglePolygon(const QORPolyOverlayTriangle* source, QORPolyOverlayTriangle* target, int sign) {
   const QORPolyPolygon2D* original = source->polygon.get();
-  if (!original || original->GetNbVertices() != CountTriangleExplicitContacts(target)) return E_FAIL;
+  if (!original || original->GetNbVertices() != CountTriangleExplicitContacts(target)) return false;
   QORPolyBodyOverlay& overlay = *source->GetOverlay();
   auto polygon = std::make_unique<QORPolyPolygon2D>();
   QORPolyPolygonWNBuilder2D builder(*overlay.GetArithmetic(), *polygon);
@@ -280,12 +275,10 @@ HRESULT TransferTrianglePolygon(const QORPolyOverlayTriangle* source, QORPolyOve
     QORPolyOverlayTip* mate = GetPermanentTipOnElement(TipOf(*vertices), target);
     if (!mate || GetExplicitTip(mate)->GetKind() != GetExplicitTip(tip)->GetKind() ||
         mates.Insert(mate) != S_OK)
-      return E_FAIL;
+      return false;
     const QORMathPoint2D& place = (*vertices)->position;
     QORPolyVertex2D*& copy = copies[(*vertices)->index];
-    if (const HRESULT code = builder.AddVertex(sign > 0 ? place : QORMathPoint2D(place.y, place.x), copy);
-        FAILED(code))
-      return code;
+    ThrowIfFailed(builder.AddVertex(sign > 0 ? place : QORMathPoint2D(place.y, place.x), copy));
     Poly::SetAttribute(copy, mate);
   }
   for (QORPolyBarIter2D bars(*original); !bars.End(); ++bars) {
@@ -295,15 +288,15 @@ HRESULT TransferTrianglePolygon(const QORPolyOverlayTriangle* source, QORPolyOve
     QORPolyVertex2D *start = copies[from->index], *end = copies[to->index];
     QORPolyOverlayBar* mate = FindBarOnTriangle(overlay, target, TipOf(start), TipOf(end));
     // The tips along each side have to come in the same order.
-    if (outline != 0 && !mate && (TipOf(start)->IsImplicit() || TipOf(end)->IsImplicit())) return E_FAIL;
+    if (outline != 0 && !mate && (TipOf(start)->IsImplicit() || TipOf(end)->IsImplicit())) return false;
     QORPolyBar2D* copy = nullptr;
-    if (const HRESULT code = builder.AddBar(start, end, sign * outline, copy); FAILED(code)) return code;
+    ThrowIfFailed(builder.AddBar(start, end, sign * outline, copy));
     Poly::SetAttribute(copy, mate);
   }
-  if (const HRESULT code = FindFaces(overlay, builder, *polygon); FAILED(code)) return code;
+  if (!FindFaces(overlay, builder, *polygon)) return false;
   target->polygon = std::move(polygon);
   RemoveBarsNotDrawn(overlay, target);
-  return S_OK;
+  return true;
 }
 
 }  // namespace PolyOverlay

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyMap.h"
 #include "PolyOverlayChartTriangulation.h"
 #include "PolyOverlayChildWriter.h"
@@ -37,6 +38,10 @@
 #include "QORPolyPolygon2D.h"
 
 namespace PolyOverlay {
+
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
 /// The implicit elements of one dimension whose explicit counterpart is this element, each with its side
@@ -63,7 +68,7 @@ QORPolyCellPoint GetCellPoint(const QORPolyCopoint* place) {
   return point;
 }
 
-HRESULT MakeTipsExplicit(QORPolyOverlayElement* element) {
+void MakeTipsExplicit(QORPolyOverlayElement* element) {
   QORPolyOverlayEdge* edge = element->cell->AsEdge();
   int previous = edge ? element->AsBar()->vertex[0] : 0;
   for (const QORPolyCopoint* place : GetLinkedSides(element->Points())) {
@@ -78,9 +83,8 @@ HRESULT MakeTipsExplicit(QORPolyOverlayElement* element) {
     } else {
       code = QORPolyOverlayOperandEditor::AddVertexInFace(element->cell->AsFace(), GetCellPoint(place), tip);
     }
-    if (code != S_OK) return FirstFailure(code, E_FAIL);
+    if (code != S_OK) ThrowExceptionHR(FirstFailure(code, E_FAIL));
   }
-  return S_OK;
 }
 
 /// The one new tip on an element that is being split, or null.
@@ -88,24 +92,23 @@ QORPolyOverlayTip* GetNewTip(const QORPolyOverlayElement* element) {
   return element->points ? GetTipOfSide(element->points->GetMate()) : nullptr;
 }
 
-HRESULT AddChildren(QORPolyOverlayFace* face, int parent, std::span<const std::array<int, 3>> children,
-                    const ChildCallback& callback) {
+void AddChildren(QORPolyOverlayFace* face, int parent, std::span<const std::array<int, 3>> children,
+                 const ChildCallback& callback) {
   ChildWriter writer(face, parent);
   for (const std::array<int, 3>& vertices : children) {
     int child = 0;
-    if (const HRESULT code = writer.AddChild(vertices, child); FAILED(code)) return code;
-    if (const HRESULT code = callback(Triangle(face, child)); FAILED(code)) return code;
+    ThrowIfFailed(writer.AddChild(vertices, child));
+    callback(Triangle(face, child));
   }
-  return S_OK;
 }
 
 /// Adds the implicit bar between two tips on `host`, and its copies on the permanent mates of the host.
-HRESULT AddBarOnAllMates(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
-                         QORPolyOverlayElement* host) {
+void AddBarOnAllMates(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
+                      QORPolyOverlayElement* host) {
   QORPolyOverlayBar* bar = nullptr;
   const HRESULT code = a && b ? GetOrAddBarBetweenTips(overlay, a, b, bar, host, true) : E_FAIL;
   QORPolyCosegment* onHost = bar ? GetReferenceCosegment(bar) : nullptr;
-  return onHost ? PropagateSegmentOnPermanentMates(bar, onHost) : FirstFailure(code, E_FAIL);
+  ThrowIfFailed(onHost ? PropagateSegmentOnPermanentMates(bar, onHost) : FirstFailure(code, E_FAIL));
 }
 
 /// The insertion of one tip into the elements of a permanent cluster.
@@ -113,100 +116,94 @@ class Insertion {
  public:
   explicit Insertion(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
 
-  HRESULT RunOnBar(QORPolyOverlayBar* bar, const double weights[2], QORPolyOverlayTip*& tip) {
+  /// Returns the new tip.
+  QORPolyOverlayTip* RunOnBar(QORPolyOverlayBar* bar, const double weights[2]) {
     std::vector<QORPolyOverlayBar*> bars;
     IterateOnContactMatesBar(bar, [&](QORPolyOverlayBar* mate) {
       bars.push_back(mate);
       _parents.Insert(mate);
       return S_OK;
     });
-    HRESULT code = AddTipOnAllMates(bar, weights, tip);
-    if (SUCCEEDED(code)) code = AddBarOnAllMates(_overlay, bar->GetTip(0), tip, bar);
-    if (SUCCEEDED(code)) code = AddBarOnAllMates(_overlay, tip, bar->GetTip(1), bar);
+    QORPolyOverlayTip* tip = AddTipOnAllMates(bar, weights);
+    AddBarOnAllMates(_overlay, bar->GetTip(0), tip, bar);
+    AddBarOnAllMates(_overlay, tip, bar->GetTip(1), bar);
 
     Poly::Map<QORPolyOverlayTriangle*, QORPolyOverlayBar*> barOfTriangle;
     for (QORPolyOverlayBar* mate : bars)
       for (const OrientedTriangle& around : EdgeTriangles(mate)) {
         QORPolyOverlayTriangle* triangle = around.GetOrAddTriangle();
         barOfTriangle.Insert(triangle, mate);
-        if (SUCCEEDED(code))
-          code = AddChildrenOrPolygon(triangle, GetNewTip(mate), around.face->GetOrAddTip(around.vertex[2]));
+        AddChildrenOrPolygon(triangle, GetNewTip(mate), around.face->GetOrAddTip(around.vertex[2]));
       }
     for (unsigned i = 0; i < barOfTriangle.Size(); ++i) _parents.Insert(barOfTriangle.GetKey(i));
-    if (SUCCEEDED(code)) code = MakeParentsAdult();
-    for (unsigned i = 0; i < barOfTriangle.Size() && SUCCEEDED(code); ++i)
-      code = Subdivide(barOfTriangle.GetKey(i), barOfTriangle.GetValue(i));
-    return FAILED(code) ? code : Finish();
+    MakeParentsAdult();
+    for (unsigned i = 0; i < barOfTriangle.Size(); ++i)
+      Subdivide(barOfTriangle.GetKey(i), barOfTriangle.GetValue(i));
+    Finish();
+    return tip;
   }
 
-  HRESULT RunInTriangle(QORPolyOverlayTriangle* triangle, const double weights[3], QORPolyOverlayTip*& tip) {
+  QORPolyOverlayTip* RunInTriangle(QORPolyOverlayTriangle* triangle, const double weights[3]) {
     IterateOnContactMatesTriangle(triangle,
                                   [&](QORPolyOverlayTriangle* mate) { return _parents.Insert(mate); });
-    HRESULT code = AddTipOnAllMates(triangle, weights, tip);
-    if (SUCCEEDED(code)) code = MakeParentsAdult();
+    QORPolyOverlayTip* tip = AddTipOnAllMates(triangle, weights);
+    MakeParentsAdult();
     for (QORPolyOverlayElement* parent : _parents)
-      if (SUCCEEDED(code))
-        code = SplitTriangleAtInnerTip(parent->cell->AsFace(), parent->index, NoteChildrenOf(parent));
-    return FAILED(code) ? code : Finish();
+      SplitTriangleAtInnerTip(parent->cell->AsFace(), parent->index, NoteChildrenOf(parent));
+    Finish();
+    return tip;
   }
 
  private:
-  HRESULT AddTipOnAllMates(QORPolyOverlayElement* element, const double* weights, QORPolyOverlayTip*& tip) {
-    QORPolyOverlayPoint* link = nullptr;
-    const HRESULT code = InsertImplicitTip(_overlay, element, weights, tip, link);
-    return FAILED(code) ? code : PropagatePointOnPermanentMates(tip, &link->side[1]);
+  QORPolyOverlayTip* AddTipOnAllMates(QORPolyOverlayElement* element, const double* weights) {
+    QORPolyOverlayPoint* link = InsertImplicitTip(_overlay, element, weights);
+    QORPolyOverlayTip* tip = GetTipOfSide(&link->side[0]);
+    ThrowIfFailed(PropagatePointOnPermanentMates(tip, &link->side[1]));
+    return tip;
   }
 
   /// A flat triangle may have new tips on two sides, so it goes through its chart.
-  HRESULT AddChildrenOrPolygon(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* newTip,
-                               QORPolyOverlayTip* opposite) {
-    if (!IsTriangleOneSided(triangle))
-      return triangle->segments ? S_OK : AddBarOnAllMates(_overlay, newTip, opposite, triangle);
-    if (triangle->polygon) return S_OK;
+  void AddChildrenOrPolygon(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* newTip,
+                            QORPolyOverlayTip* opposite) {
+    if (!IsTriangleOneSided(triangle)) {
+      if (!triangle->segments) AddBarOnAllMates(_overlay, newTip, opposite, triangle);
+      return;
+    }
+    if (triangle->polygon) return;
     for (int corner = 0; corner < 3; ++corner) GetOrCreateTriangleTip(triangle, corner);
     std::unique_ptr<QORPolyPolygon2D> polygon;
-    if (const HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, polygon); FAILED(code))
-      return code;
+    if (!BuildCheckedTrianglePolygon(_overlay, triangle, polygon)) ThrowExceptionHR(E_FAIL);
     triangle->polygon = std::move(polygon);
-    return TriangulateTrianglePolygon(_overlay, triangle, nullptr, nullptr);
+    TriangulateTrianglePolygon(_overlay, triangle, nullptr);
   }
 
   /// The bars stand before the triangles, as they must.
-  HRESULT MakeParentsAdult() {
-    for (QORPolyOverlayElement* parent : _parents)
-      if (const HRESULT code = MakeAdult(parent); FAILED(code)) return code;
-    return S_OK;
+  void MakeParentsAdult() {
+    for (QORPolyOverlayElement* parent : _parents) MakeAdult(parent);
   }
 
   ChildCallback NoteChildrenOf(const QORPolyOverlayElement* parent) {
     return [this, isInCluster = HasPermanentMate(parent)](const Triangle& child) {
-      return isInCluster ? _clusterChildren.Insert(child) : S_OK;
+      if (isInCluster) _clusterChildren.Insert(child);
     };
   }
 
-  HRESULT Subdivide(QORPolyOverlayTriangle* triangle, QORPolyOverlayBar* bar) {
+  void Subdivide(QORPolyOverlayTriangle* triangle, QORPolyOverlayBar* bar) {
     QORPolyOverlayFace* face = triangle->GetFace();
-    if (!IsTriangleOneSided(triangle))
-      return SplitTriangleAtSideTip(face, triangle->index, bar, NoteChildrenOf(triangle));
-    return WriteTrianglePolygon(triangle, [face](const Triangle& child) {
-      SetTriangleSided(face, child.triangle);
-      return S_OK;
-    });
+    if (IsTriangleOneSided(triangle))
+      WriteTrianglePolygon(triangle,
+                           [face](const Triangle& child) { SetTriangleSided(face, child.triangle); });
+    else
+      SplitTriangleAtSideTip(face, triangle->index, bar, NoteChildrenOf(triangle));
   }
 
-  HRESULT RemoveParentElements() {
+  void Finish() {
     for (QORPolyOverlayElement* parent : _parents) {
-      const HRESULT code = parent->IsTriangle()
-                               ? parent->cell->AsFace()->RebuildEditableMesh()->RemoveTriangle(parent->index)
-                               : _overlay.RemoveElement(parent);
-      if (FAILED(code)) return code;
+      ThrowIfFailed(parent->IsTriangle()
+                        ? parent->cell->AsFace()->RebuildEditableMesh()->RemoveTriangle(parent->index)
+                        : _overlay.RemoveElement(parent));
     }
-    return S_OK;
-  }
-
-  HRESULT Finish() {
-    const HRESULT code = RemoveParentElements();
-    return FAILED(code) ? code : MergeTipsOfDegeneratedTriangles(_overlay, _clusterChildren);
+    ThrowIfFailed(MergeTipsOfDegeneratedTriangles(_overlay, _clusterChildren));
   }
 
   QORPolyBodyOverlay& _overlay;
@@ -216,14 +213,16 @@ class Insertion {
 
 }  // namespace
 
-HRESULT InsertImplicitTip(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element, const double* weights,
-                          QORPolyOverlayTip*& tip, QORPolyOverlayPoint*& point) {
-  point = nullptr;
+QORPolyOverlayPoint* InsertImplicitTip(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element,
+                                       const double* weights) {
   double place[3] = {};
   std::copy_n(weights, element->GetDimension() + 1, place);
+  QORPolyOverlayTip* tip = nullptr;
+  QORPolyOverlayPoint* point = nullptr;
   HRESULT code = overlay.AddTip(QORPolyOverlayTip(element->cell, WeightedVertexSum(element, place)), tip);
   if (tip) code = AddPointOnElement(overlay, tip, element, true, place, point);
-  return point ? code : FirstFailure(code, E_FAIL);
+  if (!point) ThrowExceptionHR(FirstFailure(code, E_FAIL));
+  return point;
 }
 
 HRESULT InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& key, const double weights[2],
@@ -234,8 +233,9 @@ HRESULT InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& key, const double
   // The weights are those of the key's vertices; along an edge the record may run the other way.
   const bool isReversed = GetVertexKey(bar, 0) != MakeTipKey(overlay.GetCell(key.cellId), key.vertex[0]);
   const double onBar[2] = {weights[isReversed], weights[!isReversed]};
-  if (const HRESULT code = Insertion(overlay).RunOnBar(bar, onBar, tip); FAILED(code)) return code;
-  tip = GetPermanentRefElement(tip);
+  const HRESULT code =
+      Poly::CodeOf([&] { tip = GetPermanentRefElement(Insertion(overlay).RunOnBar(bar, onBar)); });
+  if (FAILED(code)) return code;
   return target ? ReconcileAndTryToMerge(overlay, *target, tip, tip)
                 : ReconcileAndTryToMerge(overlay, tip, tip);
 }
@@ -244,9 +244,9 @@ HRESULT InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& key, co
                             QORPolyOverlayTip*& tip) {
   tip = nullptr;
   QORPolyOverlayTriangle* triangle = GetOrCreateTriangle(overlay, key);
-  const HRESULT code = triangle ? Insertion(overlay).RunInTriangle(triangle, weights, tip) : E_FAIL;
-  if (SUCCEEDED(code)) tip = GetPermanentRefElement(tip);
-  return code;
+  if (!triangle) return E_FAIL;
+  return Poly::CodeOf(
+      [&] { tip = GetPermanentRefElement(Insertion(overlay).RunInTriangle(triangle, weights)); });
 }
 
 HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Triangle>& triangles) {
@@ -278,32 +278,32 @@ HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Tria
   return S_OK;
 }
 
-HRESULT SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar,
-                               const ChildCallback& callback) {
+void SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar,
+                            const ChildCallback& callback) {
   const QORPolyOverlayTip* tip = GetNewTip(bar);
   int corners[3];
-  if (!tip || FAILED(GetTriangleVertices(face, triangle, corners))) return E_FAIL;
+  if (!tip || FAILED(GetTriangleVertices(face, triangle, corners))) ThrowExceptionHR(E_FAIL);
   const int middle = face->GetVertexIndexOfElement(tip);
   for (int side = 0; side < 3; ++side) {
     const int a = corners[side], b = corners[(side + 1) % 3], c = corners[(side + 2) % 3];
     const std::array<int, 3> children[] = {{c, a, middle}, {c, middle, b}};
     if (face->GetBar(a, b) == bar) return AddChildren(face, triangle, children, callback);
   }
-  return E_FAIL;
+  ThrowExceptionHR(E_FAIL);
 }
 
-HRESULT SplitTriangleAtInnerTip(QORPolyOverlayFace* face, int triangle, const ChildCallback& callback) {
+void SplitTriangleAtInnerTip(QORPolyOverlayFace* face, int triangle, const ChildCallback& callback) {
   const QORPolyOverlayTriangle* parent = face->GetTriangle(triangle);
   const QORPolyOverlayTip* tip = parent ? GetNewTip(parent) : nullptr;
-  if (!tip) return E_FAIL;
+  if (!tip) ThrowExceptionHR(E_FAIL);
   const int middle = face->GetVertexIndexOfElement(tip);
   const int* corner = parent->vertex;
   const std::array<int, 3> children[] = {
       {middle, corner[0], corner[1]}, {middle, corner[1], corner[2]}, {middle, corner[2], corner[0]}};
-  return AddChildren(face, triangle, children, callback);
+  AddChildren(face, triangle, children, callback);
 }
 
-HRESULT MakeAdult(QORPolyOverlayElement* element) {
+void MakeAdult(QORPolyOverlayElement* element) {
   QORPolyBodyOverlay& overlay = *element->GetOverlay();
   std::vector<QORPolyOverlayBar*> bars;
   for (const QORPolyCosegment* side : GetLinkedSides(element->Segments())) {
@@ -314,21 +314,21 @@ HRESULT MakeAdult(QORPolyOverlayElement* element) {
     else
       bars.push_back(bar);
   }
-  const HRESULT code = MakeTipsExplicit(element);
-  return FAILED(code) ? code : MakeBarsExplicit(overlay, bars);
+  MakeTipsExplicit(element);
+  MakeBarsExplicit(overlay, bars);
 }
 
-HRESULT MakeBarsExplicit(QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayBar* const> bars) {
+void MakeBarsExplicit(QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayBar* const> bars) {
   for (QORPolyOverlayBar* bar : bars) {
     const QORPolyOverlayTip *first = bar->FindTip(0), *second = bar->FindTip(1);
-    if (!bar->cell || !first || !second || first->IsImplicit() || second->IsImplicit()) return E_FAIL;
+    if (!bar->cell || !first || !second || first->IsImplicit() || second->IsImplicit())
+      ThrowExceptionHR(E_FAIL);
     int a = 0, b = 0;
     bar->cell->GetVertexIndicesOfEnds(first, second, a, b);
     const int index = bar->cell->GetOrAddBarIndex(a, b);
     if (const HRESULT code = overlay.MakeBarExplicit(bar, index); code != S_OK)
-      return FirstFailure(code, E_FAIL);
+      ThrowExceptionHR(FirstFailure(code, E_FAIL));
   }
-  return S_OK;
 }
 
 }  // namespace PolyOverlay

@@ -23,16 +23,19 @@ namespace {
 
 constexpr double CornerPlaces[3][2] = {{0, 0}, {1, 0}, {0, 1}};
 
-HRESULT AddOrientedBar(QORPolyPolygon2D& polygon, QORPolyVertex2D* start, QORPolyVertex2D* end, int,
-                       QORPolyBar2D*& bar) {
-  return polygon.AddBar(start, end, bar);
+/// Returns null for a bar that cannot be added.
+QORPolyBar2D* AddOrientedBar(QORPolyPolygon2D& polygon, QORPolyVertex2D* start, QORPolyVertex2D* end, int) {
+  QORPolyBar2D* bar = nullptr;
+  return SUCCEEDED(polygon.AddBar(start, end, bar)) ? bar : nullptr;
 }
 
-HRESULT AddOrientedBar(QORPolyPolygonWNBuilder2D& builder, QORPolyVertex2D* start, QORPolyVertex2D* end,
-                       int orientation, QORPolyBar2D*& bar) {
-  return builder.AddBar(start, end, orientation, bar);
+QORPolyBar2D* AddOrientedBar(QORPolyPolygonWNBuilder2D& builder, QORPolyVertex2D* start, QORPolyVertex2D* end,
+                             int orientation) {
+  QORPolyBar2D* bar = nullptr;
+  return SUCCEEDED(builder.AddBar(start, end, orientation, bar)) ? bar : nullptr;
 }
 
+/// Each step returns false when it meets something that cannot be drawn.
 template <class Target>
 class ChartDrawer {
  public:
@@ -44,18 +47,11 @@ class ChartDrawer {
         _orientations(orientations),
         _vertices(vertices) {}
 
-  HRESULT Run() {
-    HRESULT code = S_OK;
-    for (int corner = 0; corner < 3 && SUCCEEDED(code); ++corner)
-      code = AddVertex(FindTriangleTip(_triangle, corner), {CornerPlaces[corner][0], CornerPlaces[corner][1]},
-                       _corners[corner]);
-    for (int side = 0; side < 3 && SUCCEEDED(code); ++side) code = AddTipsOfSide(side);
-    if (SUCCEEDED(code)) code = AddTipsInside();
-    for (int side = 0; side < 3 && SUCCEEDED(code); ++side) code = AddBarsOfSide(side);
-    if (SUCCEEDED(code)) code = AddBarsInside();
-    if (SUCCEEDED(code) && IsTriangleOneSided(_triangle) && !IsTriangleForced(_triangle))
-      code = LinkContactMates();
-    return code;
+  bool Run() {
+    const bool isFlat = IsTriangleOneSided(_triangle) && !IsTriangleForced(_triangle);
+    return AddCorner(0) && AddCorner(1) && AddCorner(2) && AddTipsOfSide(0) && AddTipsOfSide(1) &&
+           AddTipsOfSide(2) && AddTipsInside() && AddBarsOfSide(0) && AddBarsOfSide(1) && AddBarsOfSide(2) &&
+           AddBarsInside() && (!isFlat || LinkContactMates());
   }
 
  private:
@@ -72,40 +68,43 @@ class ChartDrawer {
     return tip && tip->IsImplicit() ? tip : nullptr;
   }
 
-  HRESULT AddVertex(QORPolyOverlayTip* tip, const QORMathPoint2D& place, QORPolyVertex2D*& vertex) {
-    if (!tip || tip->cellPoint) return E_FAIL;
-    if (const HRESULT code = _target.AddVertex(place, vertex); FAILED(code)) return code;
+  /// Returns null for a tip that has no number in its cell, or that has been drawn already.
+  QORPolyVertex2D* AddVertex(QORPolyOverlayTip* tip, const QORMathPoint2D& place) {
+    QORPolyVertex2D* vertex = nullptr;
+    if (!tip || tip->cellPoint || FAILED(_target.AddVertex(place, vertex))) return nullptr;
     Poly::SetAttribute(vertex, tip);
-    return _vertices.Insert(tip, vertex) == S_OK ? S_OK : E_FAIL;
+    return _vertices.Insert(tip, vertex) == S_OK ? vertex : nullptr;
   }
 
-  HRESULT AddTipsOfSide(int number) {
+  bool AddCorner(int number) {
+    const auto& [x, y] = CornerPlaces[number];
+    _corners[number] = AddVertex(FindTriangleTip(_triangle, number), {x, y});
+    return _corners[number] != nullptr;
+  }
+
+  bool AddTipsOfSide(int number) {
     Side& side = _sides[number];
     side.bar = FindTriangleBarAndOrientation(_triangle, number, side.orientation);
-    if (!side.bar) return S_OK;
-    if (side.orientation == 0) return E_FAIL;
+    if (!side.bar) return true;
+    if (side.orientation == 0) return false;
     for (const QORPolyCopoint* place : side.bar->Points()) {
       double weights[3];
       PlaceBarParametersOnTriangleSide(place, number, side.orientation, weights);
-      QORPolyVertex2D* vertex = nullptr;
-      if (const HRESULT code = AddVertex(GetImplicitMate(place), {weights[1], weights[2]}, vertex);
-          FAILED(code))
-        return code;
+      const QORPolyVertex2D* vertex = AddVertex(GetImplicitMate(place), {weights[1], weights[2]});
+      if (!vertex) return false;
       if (side.nbVertices++ == 0) side.firstVertex = vertex->index;
     }
-    return S_OK;
+    return true;
   }
 
-  HRESULT AddTipsInside() {
+  bool AddTipsInside() {
     for (const QORPolyCopoint* place : _triangle->Points()) {
       QORPolyOverlayTip* tip = GetImplicitMate(place);
-      if (!tip) return E_FAIL;
+      if (!tip) return false;
       if (!(place->known & QORPolyCopoint::WeightsKnown)) continue;
-      QORPolyVertex2D* vertex = nullptr;
-      if (const HRESULT code = AddVertex(tip, {place->weight[1], place->weight[2]}, vertex); FAILED(code))
-        return code;
+      if (!AddVertex(tip, {place->weight[1], place->weight[2]})) return false;
     }
-    return S_OK;
+    return true;
   }
 
   QORPolyVertex2D* FindVertex(const QORPolyOverlayTip* tip) const {
@@ -113,16 +112,15 @@ class ChartDrawer {
     return vertex ? *vertex : nullptr;
   }
 
-  HRESULT AddBar(QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyOverlayBar* attribute,
-                 int orientation) {
-    if (!start || !end) return E_FAIL;
-    QORPolyBar2D* bar = nullptr;
-    if (const HRESULT code = AddOrientedBar(_target, start, end, orientation, bar); FAILED(code)) return code;
+  bool AddBar(QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyOverlayBar* attribute, int orientation) {
+    QORPolyBar2D* bar = start && end ? AddOrientedBar(_target, start, end, orientation) : nullptr;
+    if (!bar) return false;
     Poly::SetAttribute(bar, attribute);
-    return _orientations ? _orientations->Insert(bar, orientation) : S_OK;
+    if (_orientations) _orientations->Insert(bar, orientation);
+    return true;
   }
 
-  HRESULT AddBar(QORPolyOverlayBar* bar, int orientation) {
+  bool AddBar(QORPolyOverlayBar* bar, int orientation) {
     return AddBar(FindVertex(bar->FindTip(0)), FindVertex(bar->FindTip(1)), bar, orientation);
   }
 
@@ -135,7 +133,7 @@ class ChartDrawer {
     return 1 <= rank && rank <= side.nbVertices ? rank : -1;
   }
 
-  HRESULT AddBarsOfSide(int number) {
+  bool AddBarsOfSide(int number) {
     const Side& side = _sides[number];
     if (!side.bar) return AddBar(_corners[number], _corners[(number + 1) % 3], nullptr, 1);
     if (!HasImplicitCounterpart(side.bar)) return AddBar(side.bar, side.orientation);
@@ -143,26 +141,24 @@ class ChartDrawer {
       QORPolyOverlayBar* piece = stretch->GetMate()->support->AsBar();
       if (!piece || !piece->IsImplicit() || !stretch->GetSegment()->IsExplicitLink()) continue;
       const int from = GetRank(side, piece->FindTip(0)), to = GetRank(side, piece->FindTip(1));
-      if (from < 0 || to < 0) return E_FAIL;
+      if (from < 0 || to < 0) return false;
       if (_consecutivePiecesOnly && std::abs(to - from) != 1) continue;
-      if (const HRESULT code = AddBar(piece, from < to ? side.orientation : -side.orientation); FAILED(code))
-        return code;
+      if (!AddBar(piece, from < to ? side.orientation : -side.orientation)) return false;
     }
-    return S_OK;
+    return true;
   }
 
-  HRESULT AddBarsInside() {
+  bool AddBarsInside() {
     for (const QORPolyCosegment* stretch : _triangle->Segments()) {
       QORPolyOverlayBar* bar = stretch->GetMate()->support->AsBar();
-      if (!bar || !bar->IsImplicit()) return E_FAIL;
-      if (const HRESULT code = AddBar(bar, 0); FAILED(code)) return code;
+      if (!bar || !bar->IsImplicit() || !AddBar(bar, 0)) return false;
     }
-    return S_OK;
+    return true;
   }
 
   /// In a flat triangle the tips on the long side coincide with those on the short ones. A bar between each
   /// two keeps the pieces from reaching past them.
-  HRESULT LinkContactMates() {
+  bool LinkContactMates() {
     std::vector<const QORPolyOverlayTip*> tips;
     for (unsigned i = std::size(_corners); i < _vertices.Size(); ++i) tips.push_back(_vertices.GetKey(i));
     std::sort(tips.begin(), tips.end(), ElementLess);
@@ -172,13 +168,13 @@ class ChartDrawer {
         const QORPolyOverlayTip* other = place->GetMate()->support->AsTip();
         QORPolyVertex2D* vertex = other && other != tip && other->IsImplicit() ? FindVertex(other) : nullptr;
         if (!vertex) continue;
-        if (mate) return E_FAIL;
+        if (mate) return false;
         mate = vertex;
       }
       if (!mate || QORPolyPolygonTools2D::GetBar(FindVertex(tip), mate)) continue;
-      if (const HRESULT code = AddBar(FindVertex(tip), mate, nullptr, 0); FAILED(code)) return code;
+      if (!AddBar(FindVertex(tip), mate, nullptr, 0)) return false;
     }
-    return S_OK;
+    return true;
   }
 
   const QORPolyOverlayTriangle* _triangle;
@@ -193,7 +189,7 @@ class ChartDrawer {
 /// Notes whether anybody edits the vertices or bars of a polygon.
 class FrozenPolygonObserver : public QORPolyPolygonObserver2D {
  public:
-  HRESULT GetResult() const { return _result; }
+  bool IsEdited() const { return _isEdited; }
 
   HRESULT ReactToAddVertex(QORPolyVertex2D*) override { return NoteEdit(); }
   HRESULT PrepareToRemoveVertex(QORPolyVertex2D*) override { return NoteEdit(); }
@@ -205,11 +201,11 @@ class FrozenPolygonObserver : public QORPolyPolygonObserver2D {
 
  private:
   HRESULT NoteEdit() {
-    _result = E_FAIL;
+    _isEdited = true;
     return S_OK;
   }
 
-  HRESULT _result = S_OK;
+  bool _isEdited = false;
 };
 
 /// Keeps every face, and counts those around which the outline winds once and the others.
@@ -229,9 +225,9 @@ class UnitFaceCountRule : public QORPolyPolygonWNBuilder2D::WindingRule {
 }  // namespace
 
 template <class Target>
-HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle* triangle, Target& target,
-                                   bool consecutivePiecesOnly, BarOrientationMap* orientations,
-                                   TipVertexMap* vertices) {
+bool BuildTriangleSimplePolygon(const QORPolyOverlayTriangle* triangle, Target& target,
+                                bool consecutivePiecesOnly, BarOrientationMap* orientations,
+                                TipVertexMap* vertices) {
   TipVertexMap ownVertices;
   if (vertices) vertices->RemoveAll();
   return ChartDrawer<Target>(triangle, target, consecutivePiecesOnly, orientations,
@@ -239,28 +235,26 @@ HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle* triangle, Targe
       .Run();
 }
 
-template HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPolyPolygon2D&, bool,
-                                            BarOrientationMap*, TipVertexMap*);
-template HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPolyPolygonWNBuilder2D&, bool,
-                                            BarOrientationMap*, TipVertexMap*);
+template bool BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPolyPolygon2D&, bool,
+                                         BarOrientationMap*, TipVertexMap*);
+template bool BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPolyPolygonWNBuilder2D&, bool,
+                                         BarOrientationMap*, TipVertexMap*);
 
-HRESULT BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle,
-                                    std::unique_ptr<QORPolyPolygon2D>& polygon) {
+bool BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle,
+                                 std::unique_ptr<QORPolyPolygon2D>& polygon) {
   if (polygon)
     polygon->Clear();
   else
     polygon = std::make_unique<QORPolyPolygon2D>();
   QORPolyPolygonWNBuilder2D builder(*overlay.GetArithmetic(), *polygon);
-  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, builder, true, nullptr, nullptr);
-      FAILED(code))
-    return code;
+  if (!BuildTriangleSimplePolygon(triangle, builder, true, nullptr, nullptr)) return false;
 
   FrozenPolygonObserver observer;
   const UnitFaceCountRule rule;
   polygon->RegisterObserver(&observer);
   const HRESULT code = builder.Run(rule);
   polygon->UnregisterObserver(&observer);
-  return rule.HasOnlyUnitFaces() ? FirstFailure(code, observer.GetResult()) : E_FAIL;
+  return SUCCEEDED(code) && rule.HasOnlyUnitFaces() && !observer.IsEdited();
 }
 
 QORPolyOverlayBar* FindCommonSide(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayTip* a,

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCoincidentTips.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayDegenerateElements.h"
@@ -22,6 +23,8 @@
 #include "QORPolySpatialPartition2D.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using namespace Poly::Overlay::Debug;
 
 namespace {
@@ -88,53 +91,57 @@ HRESULT QORPolyOverlayTriangulatorN::ProcessContacts(Observer*, QORPolyOverlayDe
                                                      bool skipSubstitution) {
   if (!_contactOperators) Initialize(nullptr);
   if (debug) debug->BeginStage(eGeneral, eSubstituteContact);
-  RemoveBareElements(_overlay);
-  HRESULT code = CompleteElementIncidences(_overlay);
-  if (SUCCEEDED(code) && !skipSubstitution) code = CheckCopoints(_overlay, _operand);
-  if (SUCCEEDED(code) && options.usePermanentClusters) {
-    _permanentClusters = std::make_shared<Poly::Overlay::PermanentClusterManager>(_overlay, &_clusterManager);
-    _contactOperators->SetPermanentClusterManager(_permanentClusters);
-  }
-  if (SUCCEEDED(code)) code = MergeCoincidentTips();
-  if (SUCCEEDED(code)) code = _overlay.GetNbImplicitTips() <= options.newTipLimit ? SplitBars() : E_FAIL;
-  if (SUCCEEDED(code)) code = _contactOperators->ProcessTriangleContacts();
-  if (SUCCEEDED(code) && _permanentClusters) code = _permanentClusters->GetResult();
+  const HRESULT code = Poly::CodeOf([&] {
+    RemoveBareElements(_overlay);
+    ThrowIfFailed(CompleteElementIncidences(_overlay));
+    if (!skipSubstitution) ThrowIfFailed(CheckCopoints(_overlay, _operand));
+    if (options.usePermanentClusters) {
+      _permanentClusters =
+          std::make_shared<Poly::Overlay::PermanentClusterManager>(_overlay, &_clusterManager);
+      _contactOperators->SetPermanentClusterManager(_permanentClusters);
+    }
+    MergeCoincidentTips();
+    if (_overlay.GetNbImplicitTips() > options.newTipLimit) ThrowExceptionHR(E_FAIL);
+    SplitBars();
+    _contactOperators->ProcessTriangleContacts();
+    if (_permanentClusters) ThrowIfFailed(_permanentClusters->GetResult());
+  });
   if (debug) debug->EndStage(eGeneral, eSubstituteContact, &_overlay, code);
   return code;
 }
 
 /// Each contact has got tips of its own, so contacts at one place have left several there.
-HRESULT QORPolyOverlayTriangulatorN::MergeCoincidentTips() {
+void QORPolyOverlayTriangulatorN::MergeCoincidentTips() {
   KeySet<QORPolyOverlayPoint*> points;
-  HRESULT code = LinkCoincidentTipPointsOnBars(_overlay, _operand, points);
-  if (SUCCEEDED(code) && !points.IsEmpty()) code = MergeMatchingTips(_overlay, points);
-  if (FAILED(code)) return code;
+  ThrowIfFailed(LinkCoincidentTipPointsOnBars(_overlay, _operand, points));
+  if (!points.IsEmpty()) ThrowIfFailed(MergeMatchingTips(_overlay, points));
 
   const QORPolySpatialPartition2D grid(QORMathBox2D({0, 0}, {1, 1}), CoincidenceCellsAlong, 0.0);
-  code = LinkCoincidentTipPointsOnTriangles(_overlay, _operand, grid, points);
-  return SUCCEEDED(code) && !points.IsEmpty() ? MergeMatchingTips(_overlay, points) : code;
+  ThrowIfFailed(LinkCoincidentTipPointsOnTriangles(_overlay, _operand, grid, points));
+  if (!points.IsEmpty()) ThrowIfFailed(MergeMatchingTips(_overlay, points));
 }
 
-HRESULT QORPolyOverlayTriangulatorN::SplitBars() {
+void QORPolyOverlayTriangulatorN::SplitBars() {
   if (options.transferMode == NoTransfer) return _contactOperators->SubdivideTriangleBarsWithoutTransfer();
-  HRESULT code = options.transferMode == TransferWithTipClusters
-                     ? _clusterManager->ActivateTipClusters()
-                     : _clusterManager->Activate(options.trackPendingElements);
+  ThrowIfFailed(options.transferMode == TransferWithTipClusters
+                    ? _clusterManager->ActivateTipClusters()
+                    : _clusterManager->Activate(options.trackPendingElements));
   if (!options.trackPendingElements) _clusterManager->SetPendingQueueDisabled(true);
-  if (SUCCEEDED(code)) code = _clusterManager->ProcessPending();
-  if (SUCCEEDED(code)) code = _contactOperators->SplitBarsWithTransfer();
-  return FAILED(code) ? code : _clusterManager->ProcessPending();
+  ThrowIfFailed(_clusterManager->ProcessPending());
+  _contactOperators->SplitBarsWithTransfer();
+  ThrowIfFailed(_clusterManager->ProcessPending());
 }
 
 HRESULT QORPolyOverlayTriangulatorN::Triangulate(const TipPosition* tipPosition, Observer* observer,
                                                  QORPolyOverlayDebug* debug) {
   if (!_transferElement) Initialize(nullptr);
   if (debug) debug->BeginStage(eGeneral, eTriangulate);
-  HRESULT code = _clusterManager->IsActive() ? S_OK : _clusterManager->Activate(false);
-  if (SUCCEEDED(code))
-    code = TriangulateAndUpdateOperator(_overlay, _operand, options, *_transferElement, _clusterManager,
-                                        _permanentClusters, tipPosition, observer)
-               .Run();
+  const HRESULT code = Poly::CodeOf([&] {
+    if (!_clusterManager->IsActive()) ThrowIfFailed(_clusterManager->Activate(false));
+    TriangulateAndUpdateOperator(_overlay, _operand, options, *_transferElement, _clusterManager,
+                                 _permanentClusters, tipPosition, observer)
+        .Run();
+  });
   // The meshes of a run that failed may be half edited: nothing walks them any more.
   if (FAILED(code))
     Abandon(code);

@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCommonSupports.h"
 #include "PolyOverlayContactQueries.h"
@@ -21,6 +22,7 @@
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay::Debug;
+using Poly::ThrowIfFailed;
 using PostProcess = QORPolyOverlayTriangulatorN::PostProcess;
 using ClusterPosition = QORPolyOverlayTriangulatorN::ClusterPosition;
 
@@ -55,7 +57,10 @@ HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPoly
   return S_OK;
 }
 
-HRESULT EndStage(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug, HRESULT code) {
+template <class Steps>
+HRESULT RunStage(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug, Steps&& steps) {
+  if (debug) debug->BeginStage(eGeneral, ePostProcessContacts);
+  const HRESULT code = Poly::CodeOf(steps);
   overlay.ReleaseTipBarMap();
   if (debug) debug->EndStage(eGeneral, ePostProcessContacts, &overlay, code);
   return code;
@@ -67,24 +72,24 @@ HRESULT PostProcess::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* ope
                          const ClusterManager& manager, const ClusterPosition* position,
                          QORPolyOverlayDebug* debug, bool markCollapsedTriangles) {
   if (!manager) return E_FAIL;
-  if (debug) debug->BeginStage(eGeneral, ePostProcessContacts);
   const PostProcess process{manager->IsTrackingOnly(), markCollapsedTriangles};
-  HRESULT code = ReconcileTipPositionsAndNormal(overlay, operand, position, manager);
-  if (SUCCEEDED(code)) code = process.OptimizeTipsCluster(overlay, operand, manager, debug);
-  if (SUCCEEDED(code)) code = RemoveContactsOnDegeneratedElements(overlay);
-  if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, CloseBarContacts);
-  return EndStage(overlay, debug, code);
+  return RunStage(overlay, debug, [&] {
+    ThrowIfFailed(ReconcileTipPositionsAndNormal(overlay, operand, position, manager));
+    ThrowIfFailed(process.OptimizeTipsCluster(overlay, operand, manager, debug));
+    ThrowIfFailed(RemoveContactsOnDegeneratedElements(overlay));
+    ThrowIfFailed(CompleteTipContacts(overlay, CloseBarContacts));
+  });
 }
 
 HRESULT PostProcess::MergeAndReconcile(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
                                        const ClusterPosition* position, QORPolyOverlayDebug* debug,
                                        bool permissiveMerge) {
-  if (debug) debug->BeginStage(eGeneral, ePostProcessContacts);
-  HRESULT code = ReconcileTipPositionsAndNormal(overlay, operand, position, nullptr);
-  if (SUCCEEDED(code) && !operand) code = CompleteTipContacts(overlay, CloseBarContacts);
-  if (SUCCEEDED(code)) code = PostProcess{permissiveMerge, true}.MergeTipsOnSameCell(overlay, operand);
-  if (SUCCEEDED(code)) code = RemoveContactsOnDegeneratedElements(overlay);
-  return EndStage(overlay, debug, code);
+  return RunStage(overlay, debug, [&] {
+    ThrowIfFailed(ReconcileTipPositionsAndNormal(overlay, operand, position, nullptr));
+    if (!operand) ThrowIfFailed(CompleteTipContacts(overlay, CloseBarContacts));
+    ThrowIfFailed(PostProcess{permissiveMerge, true}.MergeTipsOnSameCell(overlay, operand));
+    ThrowIfFailed(RemoveContactsOnDegeneratedElements(overlay));
+  });
 }
 
 HRESULT PostProcess::ReconcileTipPositionsAndNormal(QORPolyBodyOverlay& overlay,

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTests.h"
@@ -22,29 +23,39 @@
 #include "QORPolyPolygonTools2D.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;
+
+namespace {
+
+/// Returns false for a transfer that finds no place on the other side.
+template <class Transfer>
+bool FindsPlace(Transfer&& transfer) {
+  const HRESULT code = Poly::CodeOf(transfer);
+  if (code != E_FAIL) Poly::ThrowIfFailed(code);
+  return code != E_FAIL;
+}
+
+}  // namespace
 
 class TransferElement::FaceWalk {
  public:
   FaceWalk(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, const QORPolyPolygon2D& polygon,
-           TransferOperation* operation, FaceMap& faceMap, PatchFilter filter)
+           TransferOperation* operation, PatchFilter filter)
       : _overlay(overlay),
         _triangle(triangle),
         _polygon(polygon),
         _operation(operation),
-        _faceMap(faceMap),
+        _faceMap(polygon.GetMaxFaceIndex() + 1),
         _filter(filter),
         _isFaceReached(polygon.GetMaxFaceIndex() + 1),
-        _isBarCrossed(polygon.GetMaxBarIndex() + 1) {
-    _faceMap.assign(polygon.GetMaxFaceIndex() + 1, {});
-  }
+        _isBarCrossed(polygon.GetMaxBarIndex() + 1) {}
 
-  HRESULT Run() {
-    HRESULT code = EnterFromOutside();
-    for (std::size_t next = 0; next < _queue.size() && SUCCEEDED(code); ++next)
-      code = LeaveFace(_polygon.GetFace(_queue[next]));
+  FaceMap Run() {
+    EnterFromOutside();
+    for (std::size_t next = 0; next < _queue.size(); ++next) LeaveFace(_polygon.GetFace(_queue[next]));
     for (QORPolyOverlayPatch* patch : _failedPatches) _overlay.RemovePatch(patch);
-    return code;
+    return std::move(_faceMap);
   }
 
  private:
@@ -56,71 +67,60 @@ class TransferElement::FaceWalk {
     return face ? face->index : Outside;
   }
 
-  HRESULT EnterFromOutside() {
+  void EnterFromOutside() {
     for (QORPolyBarIter2D bars(_polygon); !bars.End(); ++bars) {
       const int left = FaceOnLeft(Poly::StartVertex(*bars), *bars),
                 right = FaceOnLeft(Poly::EndVertex(*bars), *bars);
       if ((left == Outside) == (right == Outside)) continue;
-      if (const HRESULT code = Cross(*bars, Outside, left == Outside ? right : left); FAILED(code))
-        return code;
+      Cross(*bars, Outside, left == Outside ? right : left);
     }
-    return S_OK;
   }
 
-  HRESULT LeaveFace(const QORPolyFace2D* face) {
+  void LeaveFace(const QORPolyFace2D* face) {
     for (QORPolyFaceLoopIter2D loops(face); !loops.End(); ++loops) {
-      if (const int vertex = (*loops)->vertex)
-        if (const HRESULT code = TransferLoneTip(_polygon.GetVertex(vertex), face->index); FAILED(code))
-          return code;
+      if (const int vertex = (*loops)->vertex) TransferLoneTip(_polygon.GetVertex(vertex), face->index);
       for (QORPolyLoopBarIter2D bars(*loops); !bars.End(); ++bars) {
         const QORPolyBar2D* bar = *bars;
         if (_isBarCrossed[bar->index]) continue;
         const QORPolyVertex2D* end =
             bars.GetVertex() == Poly::StartVertex(bar) ? Poly::EndVertex(bar) : Poly::StartVertex(bar);
-        if (const HRESULT code = Cross(bar, face->index, FaceOnLeft(end, bar)); FAILED(code)) return code;
+        Cross(bar, face->index, FaceOnLeft(end, bar));
       }
     }
-    return S_OK;
   }
 
-  HRESULT Cross(const QORPolyBar2D* drawn, int from, int into) {
+  void Cross(const QORPolyBar2D* drawn, int from, int into) {
     _isBarCrossed[drawn->index] = true;
     QORPolyOverlayBar* bar = Poly::GetAttribute<QORPolyOverlayBar>(drawn);
-    if (!bar) return E_FAIL;
+    if (!bar) ThrowExceptionHR(E_FAIL);
 
     KeySet<QORPolyCopatch*> bounded = GetSidesBoundedBy(bar);
     std::vector<QORPolyCopatch*> covering;
     for (QORPolyCopatch* side : _faceMap[from]) {
       if (bounded.Remove(side) == S_OK) continue;
       covering.push_back(side);
-      if (!_operation || !_filter(side->GetPatch())) continue;
-      if (const HRESULT code = Judge(_operation->TransferToBar(bar, side, false), side); FAILED(code))
-        return code;
+      if (_operation && _filter(side->GetPatch()))
+        Attempt(side, [&] { _operation->TransferToBar(bar, side); });
     }
-    if (_isFaceReached[into]) return S_OK;
+    if (_isFaceReached[into]) return;
     covering.insert(covering.end(), bounded.begin(), bounded.end());
     _faceMap[into] = std::move(covering);
     _isFaceReached[into] = true;
     _queue.push_back(into);
-    return S_OK;
   }
 
-  HRESULT TransferLoneTip(const QORPolyVertex2D* vertex, int face) {
-    if (!_operation) return S_OK;
+  void TransferLoneTip(const QORPolyVertex2D* vertex, int face) {
+    if (!_operation) return;
     QORPolyOverlayTip* tip = Poly::GetAttribute<QORPolyOverlayTip>(vertex);
-    if (!tip) return E_FAIL;
+    if (!tip) ThrowExceptionHR(E_FAIL);
     for (QORPolyCopatch* side : _faceMap[face])
-      if (const HRESULT code = Judge(_operation->TransferToTip(tip, side, !_filter(side->GetPatch())), side);
-          FAILED(code))
-        return code;
-    return S_OK;
+      Attempt(side, [&] { _operation->TransferToTip(tip, side, !_filter(side->GetPatch())); });
   }
 
   /// A patch that cannot be carried over is given up; the search of the next pass finds what is left of it.
-  HRESULT Judge(HRESULT transferred, QORPolyCopatch* side) {
-    if (transferred != E_FAIL) return transferred;
-    _failedPatches.Insert(side->GetPatch());
-    return S_OK;
+  template <class Transfer>
+  void Attempt(QORPolyCopatch* side, Transfer&& transfer) {
+    if (!FindsPlace(transfer)) _failedPatches.Insert(side->GetPatch());
   }
 
   /// The sides on the triangle of those patches whose border runs along the bar an odd number of times.
@@ -153,67 +153,56 @@ class TransferElement::FaceWalk {
   QORPolyOverlayTriangle* _triangle;
   const QORPolyPolygon2D& _polygon;
   TransferOperation* _operation;  ///< null when nothing is to be transferred
-  FaceMap& _faceMap;
+  FaceMap _faceMap;
   PatchFilter _filter;
   std::vector<bool> _isFaceReached, _isBarCrossed;
   std::vector<int> _queue;
   KeySet<QORPolyOverlayPatch*> _failedPatches;
 };
 
-HRESULT TransferElement::TransferThroughPolygon(QORPolyOverlayTriangle* triangle,
-                                                const QORPolyPolygon2D& polygon, TransferOperation& operation,
-                                                PatchFilter filter) {
-  FaceMap faceMap;
-  return CollectPatchSidesByFace(triangle, polygon, operation, faceMap, false, filter);
+void TransferElement::TransferThroughPolygon(QORPolyOverlayTriangle* triangle,
+                                             const QORPolyPolygon2D& polygon, TransferOperation& operation,
+                                             PatchFilter filter) {
+  FaceWalk(_overlay, triangle, polygon, &operation, filter).Run();
 }
 
-HRESULT TransferElement::CollectPatchSidesByFace(QORPolyOverlayTriangle* triangle,
-                                                 const QORPolyPolygon2D& polygon,
-                                                 TransferOperation& operation, FaceMap& faceMap,
-                                                 bool noElementTransfer, PatchFilter filter) {
-  return FaceWalk(_overlay, triangle, polygon, noElementTransfer ? nullptr : &operation, faceMap, filter)
+TransferElement::FaceMap TransferElement::CollectPatchSidesByFace(QORPolyOverlayTriangle* triangle,
+                                                                  const QORPolyPolygon2D& polygon) {
+  return FaceWalk(_overlay, triangle, polygon, nullptr, [](const QORPolyOverlayPatch*) { return false; })
       .Run();
 }
 
-HRESULT TransferElement::ReplayRecords(std::span<const TransferRecord> records) {
+void TransferElement::ReplayRecords(std::span<const TransferRecord> records) {
   TipSet images;
-  for (const TransferRecord& record : records) {
-    bool isCreated = false;
-    const HRESULT code =
-        record.target->IsTip()
-            ? TransferToTip(record.target->AsTip(), record.side, images, isCreated, record.flag)
-            : TransferToBar(record.target->AsBar(), record.side, isCreated, record.flag);
-    if (FAILED(code)) return code;
-  }
-  return S_OK;
+  for (const TransferRecord& record : records)
+    FindsPlace([&] {
+      if (record.target->IsTip())
+        TransferToTip(record.target->AsTip(), record.side, images, record.onlyKnownImages);
+      else
+        TransferToBar(record.target->AsBar(), record.side);
+    });
 }
 
-HRESULT TransferElement::DirectTransfer::TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side,
-                                                       bool) {
-  bool isCreated = false;
-  return _transfer.TransferToBar(bar, side, isCreated, false);
+void TransferElement::DirectTransfer::TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side) {
+  _transfer.TransferToBar(bar, side);
 }
 
-HRESULT TransferElement::DirectTransfer::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
-                                                       bool flag) {
-  bool isCreated = false;
-  return _transfer.TransferToTip(tip, side, _images, isCreated, flag);
+void TransferElement::DirectTransfer::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
+                                                    bool onlyKnownImages) {
+  _transfer.TransferToTip(tip, side, _images, onlyKnownImages);
 }
 
-HRESULT TransferElement::RecordingTransfer::TransferToBar(QORPolyOverlayBar* bar,
-                                                          QORPolyOverlayCoelement* side, bool flag) {
-  if (!_splitBars) {
-    _records.push_back({bar, side, flag});
-    return S_OK;
-  }
-  const HRESULT code = TransferToTip(bar->FindTip(0), side, flag);
-  return FAILED(code) ? code : TransferToTip(bar->FindTip(1), side, flag);
+void TransferElement::RecordingTransfer::TransferToBar(QORPolyOverlayBar* bar,
+                                                       QORPolyOverlayCoelement* side) {
+  if (_splitBars)
+    for (const int end : {0, 1}) TransferToTip(bar->FindTip(end), side, false);
+  else
+    _records.push_back({bar, side, false});
 }
 
-HRESULT TransferElement::RecordingTransfer::TransferToTip(QORPolyOverlayTip* tip,
-                                                          QORPolyOverlayCoelement* side, bool flag) {
-  _records.push_back({tip, side, flag});
-  return S_OK;
+void TransferElement::RecordingTransfer::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
+                                                       bool onlyKnownImages) {
+  _records.push_back({tip, side, onlyKnownImages});
 }
 
 void TransferElement::AffectedElementsObserver::AddBar(QORPolyOverlayBar* bar) {

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCoincidentTips.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayCoordinates.h"
@@ -23,6 +24,8 @@
 #include "QORPolyPolygon2D.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;
 
 namespace {
@@ -107,10 +110,11 @@ struct PatchCorner {
   QORPolyOverlayTip *own, *mate;
 };
 
-/// Lists the corners of a patch in the order of its border. Fails unless the border is one closed chain.
-HRESULT GetPatchPolygon(const QORPolyOverlayCoelement* side, std::vector<PatchCorner>& corners) {
+/// Lists the corners of a patch in the order of its border. Throws unless the border is one closed chain.
+std::vector<PatchCorner> GetPatchPolygon(const QORPolyOverlayCoelement* side) {
+  std::vector<PatchCorner> corners;
   const SmallSortedMap& border = side->owner->AsPatch()->border;
-  if (border.IsEmpty()) return E_FAIL;
+  if (border.IsEmpty()) ThrowExceptionHR(E_FAIL);
   const auto liesOn = [](const QORPolyOverlayTip* tip, const QORPolyOverlayCoelement* on) {
     return IsSameOrSubElement(GetExplicitElement(tip), on->support);
   };
@@ -118,24 +122,25 @@ HRESULT GetPatchPolygon(const QORPolyOverlayCoelement* side, std::vector<PatchCo
   const QORPolyOverlayPoint* point = segment->begin;
   while (corners.size() < border.Size()) {
     const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
-    if (!tips[0] || !tips[1]) return E_FAIL;
+    if (!tips[0] || !tips[1]) ThrowExceptionHR(E_FAIL);
     const bool isSwapped = !liesOn(tips[0], side) || !liesOn(tips[1], side->GetMate());
     corners.push_back({tips[isSwapped], tips[!isSwapped]});
     point = segment->GetOtherPoint(point);
     const auto next = std::find_if(border.begin(), border.end(), [&](const QORPolyOverlaySegment* other) {
       return other != segment && (other->begin == point || other->end == point);
     });
-    if (next == border.end()) return E_FAIL;
+    if (next == border.end()) ThrowExceptionHR(E_FAIL);
     segment = *next;
   }
-  return segment == border[0] ? S_OK : E_FAIL;
+  if (segment != border[0]) ThrowExceptionHR(E_FAIL);
+  return corners;
 }
 
-HRESULT GetChartPlace(QORPolyOverlayTip* tip, QORPolyOverlayElement* element, QORMathPoint2D& place) {
+/// The place of a tip in the chart of an element on which it lies.
+QORMathPoint2D GetChartPlace(QORPolyOverlayTip* tip, QORPolyOverlayElement* element) {
   double weights[3];
-  const HRESULT code = GetTipParametersOnElement(tip, element, weights);
-  place = {weights[1], weights[2]};
-  return code;
+  ThrowIfFailed(GetTipParametersOnElement(tip, element, weights));
+  return {weights[1], weights[2]};
 }
 
 /// Maps a place inside a polygon to the polygon `to` by its mean value coordinates, which reproduce the
@@ -168,16 +173,15 @@ QORMathPoint2D InterpolateInPatchPolygon(const QORMathPoint2D& place, const std:
 
 }  // namespace
 
-HRESULT TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images,
-                                       bool& isCreated, bool noGeometricSearch) {
+void TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images,
+                                    bool noGeometricSearch) {
   images.RemoveAll();
-  isCreated = false;
   const auto dropIncompatibleImages = [&] {
     for (unsigned i = images.Size(); i-- > 0;)
       if (!AreTipsCompatibleIfTolerant(tip, images[i])) images.Remove(images[i]);
   };
   QORPolyOverlayElement *own = side->support, *mate = side->GetMate()->support;
-  if (!own || !mate || !GetExplicitElement(own) || !GetExplicitElement(mate)) return E_FAIL;
+  if (!own || !mate || !GetExplicitElement(own) || !GetExplicitElement(mate)) ThrowExceptionHR(E_FAIL);
   const QORPolyOverlayContact* contact = side->owner;
 
   if (mate->IsTip()) {
@@ -185,17 +189,18 @@ HRESULT TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoe
   } else if (own->IsTip()) {
     CollectMateTipsOfContact(tip, contact, images);
     dropIncompatibleImages();
-    return S_OK;
+    return;
   } else {
     // Permanent clusters pass their tips on themselves.
     const bool isLeftToCluster = _options.GetFlagA() && contact->IsPermanent();
     if (contact->IsExplicitLink() && _overlay.FindPoint(tip, mate)) images.Insert(tip);
     if (!contact->IsExplicitLink() && !isLeftToCluster) CollectKnownImages(tip, mate, images);
     if (images.IsEmpty() || isLeftToCluster) {
-      if (noGeometricSearch || isLeftToCluster) return noGeometricSearch ? S_FALSE : S_OK;
-      const HRESULT code = contact->IsSegment() ? TransferTipAcrossBarContact(tip, side, images, isCreated)
-                                                : TransferTipAcrossPatch(tip, side, images, isCreated);
-      if (FAILED(code)) return code;
+      if (noGeometricSearch || isLeftToCluster) return;
+      if (contact->IsSegment())
+        TransferTipAcrossBarContact(tip, side, images);
+      else
+        TransferTipAcrossPatch(tip, side, images);
     }
   }
 
@@ -204,10 +209,9 @@ HRESULT TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoe
     if (image == tip) continue;
     QORPolyOverlayPoint* point = nullptr;
     const HRESULT code = _overlay.AddPointOnElements(tip, image, point);
-    if (FAILED(code)) return code;
+    ThrowIfFailed(code);
     if (code == S_OK) point->UpdateFlags(contact);
   }
-  return S_OK;
 }
 
 /// The tips of the same cluster that are ends or corners of `mate`, or else lie on it.
@@ -227,28 +231,30 @@ void TransferElement::CollectKnownImages(QORPolyOverlayTip* tip, QORPolyOverlayE
     if (_overlay.FindPoint(member, mate)) images.Insert(member);
 }
 
-HRESULT TransferElement::TransferTipAcrossBarContact(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
-                                                     TipSet& images, bool& isCreated) {
+void TransferElement::TransferTipAcrossBarContact(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
+                                                  TipSet& images) {
   QORPolyOverlaySegment* segment = side->owner->AsSegment();
   if (segment->IsExplicitLink()) {
     images.Insert(tip);
-    return AddTipPointOnSegmentBars(_overlay, tip, segment);
+    ThrowIfFailed(AddTipPointOnSegmentBars(_overlay, tip, segment));
+    return;
   }
   QORPolyOverlayBar *own = GetBarOfSide(side), *mate = GetBarOfSide(side->GetMate());
-  if (!own || !mate) return S_OK;
+  if (!own || !mate) return;
   double place[3] = {};
   const int orientation = GetSegmentOrientationOnBars(segment);
-  if (orientation == 0 || FAILED(GetTipParametersOnBar(tip, own, place))) return E_FAIL;
+  if (orientation == 0 || FAILED(GetTipParametersOnBar(tip, own, place))) ThrowExceptionHR(E_FAIL);
   if (orientation < 0) std::swap(place[0], place[1]);
-  return FindOrAddTipOnBar(tip, mate, place, images, isCreated);
+  FindOrAddTipOnBar(tip, mate, place, images);
 }
 
 /// Gives `source` its image at a place of a bar, and makes sure that the bar carries it.
-HRESULT TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOverlayBar* bar,
-                                           const double place[3], TipSet& images, bool& isCreated) {
+void TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOverlayBar* bar,
+                                        const double place[3], TipSet& images) {
   QORPolyOverlayElement* host = nullptr;
   double onHost[3];
-  if (FAILED(TransferParametersToExplicitElement(place, bar, host, onHost)) || !host) return E_FAIL;
+  if (FAILED(TransferParametersToExplicitElement(place, bar, host, onHost)) || !host)
+    ThrowExceptionHR(E_FAIL);
 
   const double squareTolerance = GetSquareWeightTolerance(_overlay);
   TipSet candidates;
@@ -261,7 +267,7 @@ HRESULT TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOve
   QORPolyOverlayTip* image = nullptr;
   if (!candidates.IsEmpty()) {
     image = candidates.Size() == 1 ? candidates[0] : ChooseNearest(candidates, host, onHost);
-    if (!image) return E_FAIL;
+    if (!image) ThrowExceptionHR(E_FAIL);
   } else if ((source->flags & QORPolyOverlayElement::LookAmongNeighbors) && IsNotImplicitFlagged(source) &&
              host->IsBar()) {
     image = FindTipWithSameNeighbours(source, host);
@@ -269,65 +275,62 @@ HRESULT TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOve
   if (!image) {
     QORMathPoint position;
     InterpolateOnSegment(place[0], place[1], bar->GetTip(0)->position, bar->GetTip(1)->position, position);
-    if (!MayHaveImageAt(source, position)) return S_OK;
-    if (const HRESULT code = AddImageTip(host, onHost, position, image); FAILED(code)) return code;
-    isCreated = true;
+    if (!MayHaveImageAt(source, position)) return;
+    image = AddImageTip(host, onHost, position);
   }
 
   if (QORPolyOverlayTip* end = FindEndPassed(image, bar)) image = end;
   images.Insert(image);
-  if (image == bar->GetTip(0) || image == bar->GetTip(1) || _overlay.FindPoint(image, bar)) return S_OK;
+  if (image == bar->GetTip(0) || image == bar->GetTip(1) || _overlay.FindPoint(image, bar)) return;
   QORPolyOverlayPoint* point = nullptr;
-  if (QORPolyOverlayBar* hostBar = GetExplicitElement(bar)->AsBar();
-      hostBar && _overlay.FindPoint(image, hostBar))
-    return AddTipPointOnBar(_overlay, image, bar, hostBar, nullptr, point);
-  return AddPointOnElement(_overlay, image, bar, false, place, point);
+  QORPolyOverlayBar* hostBar = GetExplicitElement(bar)->AsBar();
+  ThrowIfFailed(hostBar && _overlay.FindPoint(image, hostBar)
+                    ? AddTipPointOnBar(_overlay, image, bar, hostBar, nullptr, point)
+                    : AddPointOnElement(_overlay, image, bar, false, place, point));
 }
 
-HRESULT TransferElement::TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
-                                                TipSet& images, bool& isCreated) {
-  std::vector<PatchCorner> corners;
-  if (const HRESULT code = GetPatchPolygon(side, corners); FAILED(code)) return code;
+void TransferElement::TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
+                                             TipSet& images) {
+  const std::vector<PatchCorner> corners = GetPatchPolygon(side);
   for (const PatchCorner& corner : corners)
     if (corner.own == tip) images.Insert(corner.mate);
-  if (!images.IsEmpty()) return S_OK;
+  if (!images.IsEmpty()) return;
 
   QORPolyOverlayElement *own = side->support, *mate = side->GetMate()->support;
-  QORMathPoint2D place;
-  std::vector<QORMathPoint2D> from(corners.size()), to(corners.size());
-  HRESULT code = GetChartPlace(tip, own, place);
-  for (std::size_t i = 0; i < corners.size() && SUCCEEDED(code); ++i)
-    code = FirstFailure(GetChartPlace(corners[i].own, own, from[i]),
-                        GetChartPlace(corners[i].mate, mate, to[i]));
-  if (FAILED(code)) return code;
+  const QORMathPoint2D place = GetChartPlace(tip, own);
+  std::vector<QORMathPoint2D> from, to;
+  for (const PatchCorner& corner : corners) {
+    from.push_back(GetChartPlace(corner.own, own));
+    to.push_back(GetChartPlace(corner.mate, mate));
+  }
 
   const double squareTolerance = GetSquareWeightTolerance(_overlay);
   for (std::size_t i = 0; i < corners.size(); ++i)
-    if ((from[i] - place).SquareNorm() <= squareTolerance) return images.Insert(corners[i].mate);
+    if ((from[i] - place).SquareNorm() <= squareTolerance) {
+      images.Insert(corners[i].mate);
+      return;
+    }
   const QORMathPoint2D mapped = InterpolateInPatchPolygon(place, from, to, squareTolerance);
-  if (!(0 <= mapped.x && mapped.x <= 1 && 0 <= mapped.y && mapped.y <= 1)) return E_FAIL;
+  if (!(0 <= mapped.x && mapped.x <= 1 && 0 <= mapped.y && mapped.y <= 1)) ThrowExceptionHR(E_FAIL);
   const double weights[3] = {1 - mapped.x - mapped.y, mapped.x, mapped.y};
-  if (mate->IsBar()) return FindOrAddTipOnBar(tip, mate->AsBar(), weights, images, isCreated);
+  if (mate->IsBar()) return FindOrAddTipOnBar(tip, mate->AsBar(), weights, images);
 
   CollectCoincidentMateTips(mate, weights, images, squareTolerance);
-  if (!images.IsEmpty()) return S_OK;
+  if (!images.IsEmpty()) return;
   const QORMathPoint* corner = mate->AsTriangle()->corner;
   const QORMathPoint position =
       corner[0] + (corner[1] - corner[0]) * weights[1] + (corner[2] - corner[0]) * weights[2];
-  if (!MayHaveImageAt(tip, position)) return S_OK;
-  QORPolyOverlayTip* image = nullptr;
-  code = AddImageTip(mate, weights, position, image);
-  if (FAILED(code)) return code;
-  isCreated = true;
-  return images.Insert(image);
+  if (MayHaveImageAt(tip, position)) images.Insert(AddImageTip(mate, weights, position));
 }
 
-HRESULT TransferElement::AddImageTip(QORPolyOverlayElement* host, const double place[3],
-                                     const QORMathPoint& position, QORPolyOverlayTip*& image) {
+QORPolyOverlayTip* TransferElement::AddImageTip(QORPolyOverlayElement* host, const double place[3],
+                                                const QORMathPoint& position) {
+  QORPolyOverlayTip* image = nullptr;
   const HRESULT code =
       _overlay.AddTip(QORPolyOverlayTip(host->cell, host->GetOperand()->Snap(position)), image);
-  if (!image) return FirstFailure(code, E_FAIL);
+  if (!image) ThrowExceptionHR(FirstFailure(code, E_FAIL));
   image->flags |= QORPolyOverlayElement::MadeByTransfer;
   QORPolyOverlayPoint* link = nullptr;
-  return AddPointOnElement(_overlay, image, host, true, place, link);
+  ThrowIfFailed(AddPointOnElement(_overlay, image, host, true, place, link));
+  return image;
 }

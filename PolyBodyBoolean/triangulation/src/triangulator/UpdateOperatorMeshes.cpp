@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayChartTriangulation.h"
 #include "PolyOverlayChildWriter.h"
 #include "PolyOverlayCommonSupports.h"
@@ -29,6 +30,7 @@
 #include "QORPolyPolygon2D.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowIfFailed;
 using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator;
 
 /// Patches go with the triangles that are replaced. This notes beforehand which pieces cover each other, by
@@ -38,23 +40,18 @@ class UpdateOperator::PatchRebuilder {
   PatchRebuilder(QORPolyBodyOverlay& overlay, TransferElement& transferElement)
       : _overlay(overlay), _transferElement(transferElement) {}
 
-  HRESULT Collect(QORPolyOverlayTriangle* triangle) {
-    TransferElement::DirectTransfer transfer(_transferElement);
-    TransferElement::FaceMap faceMap;
-    const HRESULT code =
-        _transferElement.CollectPatchSidesByFace(triangle, *triangle->polygon, transfer, faceMap, true,
-                                                 [](const QORPolyOverlayPatch*) { return true; });
-    if (FAILED(code)) return code;
+  void Collect(QORPolyOverlayTriangle* triangle) {
+    const TransferElement::FaceMap faceMap =
+        _transferElement.CollectPatchSidesByFace(triangle, *triangle->polygon);
     for (QORPolyFaceIter2D pieces(*triangle->polygon); !pieces.End(); ++pieces)
       for (const QORPolyCopatch* side : faceMap[(*pieces)->index])
         if (const QORPolyOverlayElement* mate = side->GetMate()->support;
             mate->IsTriangle() && !_collected.Has(mate))
           Collect(*pieces, side);
     _collected.Set(triangle);
-    return S_OK;
   }
 
-  HRESULT AddPatches() {
+  void AddPatches() {
     for (const Record& record : _records) {
       QORPolyOverlayPatch prototype;
       prototype.flags |= record.orientationFlag;
@@ -63,9 +60,8 @@ class UpdateOperator::PatchRebuilder {
       if (!prototype.side[0].support || !prototype.side[1].support) continue;
       for (QORPolyOverlaySegment* segment : record.segments) prototype.InsertSegment(segment);
       QORPolyOverlayPatch* patch = nullptr;
-      if (const HRESULT code = _overlay.AddPatch(prototype, patch); FAILED(code)) return code;
+      ThrowIfFailed(_overlay.AddPatch(prototype, patch));
     }
-    return S_OK;
   }
 
  private:
@@ -125,7 +121,7 @@ class UpdateOperator::PatchRebuilder {
   Marks _collected;
 };
 
-HRESULT UpdateOperator::UpdateOverlay() {
+void UpdateOperator::UpdateOverlay() {
   // Each triangle with its pieces, which are null where the drawing is still there.
   std::vector<std::pair<QORPolyOverlayTriangle*, const std::vector<Piece>*>> triangles;
   for (const Subdivision& subdivision : _patchedSubdivisions)
@@ -140,63 +136,55 @@ HRESULT UpdateOperator::UpdateOverlay() {
 
   PatchRebuilder patches(_overlay, _transferElement);
   for (const auto& [triangle, pieces] : triangles)
-    if (!pieces && _options.runPrePass && triangle->patches)
-      if (const HRESULT code = patches.Collect(triangle); FAILED(code)) return code;
+    if (!pieces && _options.runPrePass && triangle->patches) patches.Collect(triangle);
 
-  if (const HRESULT code = WriteTipsAndBars(); FAILED(code)) return code;
+  WriteTipsAndBars();
   KeySet<Triangle> clusterChildren;
   for (const auto& [triangle, pieces] : triangles) {
-    const HRESULT code =
-        pieces ? WritePieces(triangle, *pieces, clusterChildren) : ReplaceTriangle(triangle, clusterChildren);
-    if (FAILED(code)) return code;
+    if (pieces)
+      WritePieces(triangle, *pieces, clusterChildren);
+    else
+      ReplaceTriangle(triangle, clusterChildren);
   }
 
-  if (const HRESULT code = patches.AddPatches(); FAILED(code)) return code;
-  const bool tiesChildren = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder);
-  return tiesChildren ? MergeTipsOfDegeneratedTriangles(_overlay, clusterChildren) : S_OK;
+  patches.AddPatches();
+  if (_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder))
+    ThrowIfFailed(MergeTipsOfDegeneratedTriangles(_overlay, clusterChildren));
 }
 
 /// Makes all implicit tips and bars explicit, and removes the bars that they replace.
-HRESULT UpdateOperator::WriteTipsAndBars() {
+void UpdateOperator::WriteTipsAndBars() {
   std::vector<QORPolyOverlayBar*> splitBars;
   for (QORPolyOverlayBar* bar : _overlay.Bars())
     if (IsOurs(bar) && HasImplicitCounterpart(bar)) splitBars.push_back(bar);
-  for (QORPolyOverlayBar* bar : splitBars)
-    if (const HRESULT code = MakeAdult(bar); FAILED(code)) return code;
+  for (QORPolyOverlayBar* bar : splitBars) MakeAdult(bar);
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
-    if (IsOurs(triangle))
-      if (const HRESULT code = MakeAdult(triangle); FAILED(code)) return code;
-  for (QORPolyOverlayBar* bar : splitBars)
-    if (const HRESULT code = _overlay.RemoveBar(bar); FAILED(code)) return code;
-  return S_OK;
+    if (IsOurs(triangle)) MakeAdult(triangle);
+  for (QORPolyOverlayBar* bar : splitBars) ThrowIfFailed(_overlay.RemoveBar(bar));
 }
 
-HRESULT UpdateOperator::ReplaceTriangle(QORPolyOverlayTriangle* triangle, KeySet<Triangle>& clusterChildren) {
+void UpdateOperator::ReplaceTriangle(QORPolyOverlayTriangle* triangle, KeySet<Triangle>& clusterChildren) {
   const std::unique_ptr<QORPolyPolygon2D> polygon = std::move(triangle->polygon);
   if (_observer) _observer->PrepareToReplaceTriangle(triangle->GetFace(), triangle->index, *polygon);
-  std::vector<Piece> pieces;
-  const HRESULT code = CollectPieces(*polygon, pieces);
-  return FAILED(code) ? code : WritePieces(triangle, pieces, clusterChildren);
+  WritePieces(triangle, CollectPieces(*polygon), clusterChildren);
 }
 
-HRESULT UpdateOperator::WritePieces(QORPolyOverlayTriangle* triangle, std::span<const Piece> pieces,
-                                    KeySet<Triangle>& clusterChildren) {
-  if (pieces.empty()) return S_OK;
+void UpdateOperator::WritePieces(QORPolyOverlayTriangle* triangle, std::span<const Piece> pieces,
+                                 KeySet<Triangle>& clusterChildren) {
+  if (pieces.empty()) return;
   QORPolyOverlayFace* face = triangle->GetFace();
   const int parent = triangle->index;
   const bool isInCluster = _inCluster.Has(triangle) || HasPermanentMate(triangle);
   ChildWriter writer(face, parent);
   for (const Piece& piece : pieces) {
     std::array<int, 3> vertices;
-    if (const HRESULT code = writer.GetVertices(piece, vertices); FAILED(code)) return code;
+    ThrowIfFailed(writer.GetVertices(piece, vertices));
     const int existing = writer.FindTriangle(vertices);
     int child = existing;
-    if (const HRESULT code = existing ? writer.AdoptChild(child) : writer.AddChild(vertices, child);
-        FAILED(code))
-      return code;
+    ThrowIfFailed(existing ? writer.AdoptChild(child) : writer.AddChild(vertices, child));
     if (_observer && !existing) _observer->ReactToNewTriangle(face, child);
     if (isInCluster) clusterChildren.Insert(Triangle(face, child));
   }
-  const HRESULT code = _overlay.RemoveTriangle(triangle);
-  return FAILED(code) ? code : face->mesh->RemoveTriangle(parent);
+  ThrowIfFailed(_overlay.RemoveTriangle(triangle));
+  ThrowIfFailed(face->mesh->RemoveTriangle(parent));
 }

@@ -2,8 +2,7 @@
 
 #include "QORPolyOverlayTriangulatorUpdateOperator.h"
 
-#include <atomic>
-
+#include "PolyExceptionHR.h"
 #include "PolyForEachRange.h"
 #include "PolyOverlayChartTriangulation.h"
 #include "PolyOverlayContactQueries.h"
@@ -31,6 +30,8 @@
 #include "QORPolyPolygon2D.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator;
 
 namespace {
@@ -101,39 +102,38 @@ class UpdateOperator::ElementObserver : public ScopedObserver {
   KeySet<QORPolyOverlaySegment*> _unwantedSegments;
 };
 
-HRESULT UpdateOperator::Run() {
+void UpdateOperator::Run() {
   if (_permanentClusters) _permanentClusters->StopObserving();
-  const HRESULT code = BuildAndTriangulatePolygons();
-  return FAILED(code) ? code : UpdateOverlay();
+  BuildAndTriangulatePolygons();
+  UpdateOverlay();
 }
 
 bool UpdateOperator::IsOurs(const QORPolyOverlayElement* element) const {
   return !_operand || element->GetOperand() == _operand;
 }
 
-HRESULT UpdateOperator::BuildAndTriangulatePolygons() {
+void UpdateOperator::BuildAndTriangulatePolygons() {
   const auto hasPoints = [](const QORPolyOverlayBar* bar) { return bar->points != nullptr; };
-  const HRESULT added = _operand ? AddTrianglesIncidentToBars(_operand, hasPoints)
-                                 : AddTrianglesIncidentToBars(_overlay, hasPoints);
-  if (FAILED(added)) return added;
+  ThrowIfFailed(_operand ? AddTrianglesIncidentToBars(_operand, hasPoints)
+                         : AddTrianglesIncidentToBars(_overlay, hasPoints));
   if (UsesBarGraph()) {
-    const HRESULT code = BuildAndTriangulatePolygonsBarGraph();
-    return FAILED(code) || _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder)
-               ? code
-               : RemoveChildConformalContact();
+    BuildAndTriangulatePolygonsBarGraph();
+    if (!_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder))
+      RemoveChildConformalContact();
+    return;
   }
 
   WorkingData data(*_overlay.GetArithmetic());
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
     if (IsOurs(triangle) && !triangle->polygon && IsToBeCut(triangle))
-      if (const HRESULT code = BuildAndTriangulatePolygon(triangle, data); FAILED(code)) return code;
-  return SubdivideLoneTriangles();
+      BuildAndTriangulatePolygon(triangle, data);
+  SubdivideLoneTriangles();
 }
 
 /// Triangles without patches owe nothing to each other, so they are drawn side by side. Only their pieces are
 /// kept: a drawing takes several kilobytes.
-HRESULT UpdateOperator::SubdivideLoneTriangles() {
-  if (_subdivisions.empty()) return S_OK;
+void UpdateOperator::SubdivideLoneTriangles() {
+  if (_subdivisions.empty()) return;
   // The caller's function need not bear several threads.
   std::vector<QORMathPoint> positions;
   if (_tipPosition && *_tipPosition)
@@ -144,41 +144,35 @@ HRESULT UpdateOperator::SubdivideLoneTriangles() {
   const TipPosition lookUp = [&](const QORPolyOverlayTip& tip) { return positions[tip.id]; };
   const TipPosition* const tipPosition = positions.empty() ? _tipPosition : &lookUp;
 
-  std::atomic<bool> hasFailed = false;
   const auto subdivide = [&](std::size_t begin, std::size_t end, unsigned) {
     std::unique_ptr<QORPolyPolygon2D> polygon;
     for (Subdivision& subdivision : std::span(_subdivisions).subspan(begin, end - begin)) {
-      HRESULT code = BuildCheckedTrianglePolygon(_overlay, subdivision.triangle, polygon);
-      if (SUCCEEDED(code))
-        code = TriangulatePolygon(_overlay, subdivision.triangle, *polygon, nullptr, tipPosition);
-      if (SUCCEEDED(code)) code = CollectPieces(*polygon, subdivision.pieces);
-      if (FAILED(code)) hasFailed = true;
+      if (!BuildCheckedTrianglePolygon(_overlay, subdivision.triangle, polygon)) ThrowExceptionHR(E_FAIL);
+      TriangulatePolygon(_overlay, subdivision.triangle, *polygon, tipPosition);
+      subdivision.pieces = CollectPieces(*polygon);
     }
   };
   Poly::ForEachRange(_subdivisions.size(), PolygonsPerTask, subdivide, _overlay.GetThreadMode());
-  return hasFailed ? E_FAIL : S_OK;
 }
 
-HRESULT UpdateOperator::BuildAndTriangulatePolygon(QORPolyOverlayTriangle* triangle, WorkingData& data) {
+void UpdateOperator::BuildAndTriangulatePolygon(QORPolyOverlayTriangle* triangle, WorkingData& data) {
   for (int i = 0; i < 3; ++i)
     if (!GetOrCreateTriangleTip(triangle, i) || (triangle->patches && !GetOrCreateTriangleBar(triangle, i)))
-      return E_FAIL;
+      ThrowExceptionHR(E_FAIL);
   if (!triangle->patches && !_observer) {
     GetMainTriangleDirection(triangle);  // It is cached in the record, which the threads only read.
     _subdivisions.push_back({triangle, {}});
-    return S_OK;
+    return;
   }
   RemoveCrossingBars(triangle, data);
   triangle->polygon = std::move(data.spare);
-  HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon);
-  if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
-  if (SUCCEEDED(code) && triangle->patches) code = CarryPatches(triangle, data);
-  if (FAILED(code) || _observer || _options.runPrePass) return code;
+  if (!BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon)) ThrowExceptionHR(E_FAIL);
+  TriangulateTrianglePolygon(_overlay, triangle, _tipPosition);
+  if (triangle->patches) CarryPatches(triangle, data);
+  if (_observer || _options.runPrePass) return;
   // Nobody asks for the drawing again.
-  _patchedSubdivisions.push_back({triangle, {}});
-  code = CollectPieces(*triangle->polygon, _patchedSubdivisions.back().pieces);
+  _patchedSubdivisions.push_back({triangle, CollectPieces(*triangle->polygon)});
   data.spare = std::move(triangle->polygon);
-  return code;
 }
 
 /// Of two bars that meet, the candidate goes; of two candidates, the older one. Failures are left to the
@@ -188,8 +182,7 @@ void UpdateOperator::RemoveCrossingBars(QORPolyOverlayTriangle* triangle, Workin
   for (const QORPolyCosegment* side : triangle->Segments())
     hasCandidate |= data.candidates.Contains(GetBarOfSide(side->GetMate()));
   data.scratch.Clear();
-  if (!hasCandidate || FAILED(BuildTriangleSimplePolygon(triangle, data.scratch, true, nullptr, nullptr)))
-    return;
+  if (!hasCandidate || !BuildTriangleSimplePolygon(triangle, data.scratch, true, nullptr, nullptr)) return;
 
   KeySet<QORPolyOverlayBar*> chosen;
   data.search.Run(data.scratch,
@@ -199,7 +192,6 @@ void UpdateOperator::RemoveCrossingBars(QORPolyOverlayTriangle* triangle, Workin
                     const bool isA = data.candidates.Contains(a), isB = data.candidates.Contains(b);
                     if ((isA || isB) && !chosen.Contains(a) && !chosen.Contains(b))
                       chosen.Insert(isA && (!isB || a->id <= b->id) ? a : b);
-                    return S_OK;
                   });
   for (QORPolyOverlayBar* bar : chosen) {
     data.candidates.Remove(bar);
@@ -207,41 +199,40 @@ void UpdateOperator::RemoveCrossingBars(QORPolyOverlayTriangle* triangle, Workin
   }
 }
 
-HRESULT UpdateOperator::CarryPatches(QORPolyOverlayTriangle* triangle, WorkingData& data) {
+void UpdateOperator::CarryPatches(QORPolyOverlayTriangle* triangle, WorkingData& data) {
   for (QORPolyBarIter2D drawn(*triangle->polygon); !drawn.End(); ++drawn) {
     if (Poly::GetAttribute(*drawn)) continue;
     QORPolyOverlayTip* start = Poly::GetAttribute<QORPolyOverlayTip>(Poly::StartVertex(*drawn));
     QORPolyOverlayTip* end = Poly::GetAttribute<QORPolyOverlayTip>(Poly::EndVertex(*drawn));
     QORPolyOverlayBar* diagonal = nullptr;
     const HRESULT code = GetOrAddBarBetweenTips(_overlay, start, end, diagonal, triangle, true);
-    if (!diagonal) return FirstFailure(code, E_FAIL);
+    if (!diagonal) ThrowExceptionHR(FirstFailure(code, E_FAIL));
     Poly::SetAttribute(*drawn, diagonal);
   }
 
   ElementObserver observer(_overlay, triangle, data.candidates);
   TransferElement::DirectTransfer transfer(_transferElement);
-  const HRESULT code = _transferElement.TransferThroughPolygon(
-      triangle, *triangle->polygon, transfer, [&](const QORPolyOverlayPatch* patch) {
-        return !data.carriedPatches.Has(patch) && patch->side[0].support->IsTriangle() &&
-               patch->side[1].support->IsTriangle();
-      });
+  const auto isToBeCarried = [&](const QORPolyOverlayPatch* patch) {
+    return !data.carriedPatches.Has(patch) && patch->side[0].support->IsTriangle() &&
+           patch->side[1].support->IsTriangle();
+  };
+  _transferElement.TransferThroughPolygon(triangle, *triangle->polygon, transfer, isToBeCarried);
   observer.RemoveUnwanted();
   for (const QORPolyCopatch* side : triangle->Patches()) data.carriedPatches.Set(side->GetPatch());
-  return code;
 }
 
 // ---- The road by the graph of bars
 
-HRESULT UpdateOperator::BuildAndTriangulatePolygonsBarGraph() {
+void UpdateOperator::BuildAndTriangulatePolygonsBarGraph() {
   std::vector<QORPolyOverlayTriangle*> triangles;
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles()) {
     if (!IsOurs(triangle) || !IsToBeCut(triangle)) continue;
     for (int corner = 0; corner < 3; ++corner)
-      if (!GetOrCreateTriangleTip(triangle, corner)) return E_FAIL;
+      if (!GetOrCreateTriangleTip(triangle, corner)) ThrowExceptionHR(E_FAIL);
     triangles.push_back(triangle);
   }
   QORPolyOverlayClusterGraph graph(_overlay, _clusterManager);
-  if (const HRESULT code = graph.Initialisation(); FAILED(code)) return code;
+  ThrowIfFailed(graph.Initialisation());
   CrossingSearch search(*_overlay.GetArithmetic(), PolygonSearchCellSize);
   Marks done;
   std::vector<std::unique_ptr<QORPolyPolygon2D>> spare;
@@ -251,16 +242,13 @@ HRESULT UpdateOperator::BuildAndTriangulatePolygonsBarGraph() {
     DrawBatch(batch, done, spare);
     for (QORPolyOverlayTriangle* triangle : batch) {
       if (!done.Set(triangle)) continue;
-      if (const HRESULT code = TriangulateWithGraph(triangle, graph, search); FAILED(code)) return code;
+      TriangulateWithGraph(triangle, graph, search);
       if (_options.perTriangleBarGraphStep && _permanentClusters) SharePolygonWithCluster(triangle, done);
       if (_observer || (_options.runPrePass && triangle->patches)) continue;
-      _subdivisions.push_back({triangle, {}});
-      const HRESULT code = CollectPieces(*triangle->polygon, _subdivisions.back().pieces);
-      if (FAILED(code)) return code;
+      _subdivisions.push_back({triangle, CollectPieces(*triangle->polygon)});
       spare.push_back(std::move(triangle->polygon));
     }
   }
-  return S_OK;
 }
 
 /// Draws those that have no drawing from their cluster yet. A drawing that is no subdivision as it stands is
@@ -275,18 +263,17 @@ void UpdateOperator::DrawBatch(std::span<QORPolyOverlayTriangle* const> batch, c
   }
   const auto draw = [&](std::size_t begin, std::size_t end, unsigned) {
     for (QORPolyOverlayTriangle* triangle : batch.subspan(begin, end - begin))
-      if (!done.Has(triangle) && FAILED(BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon)))
+      if (!done.Has(triangle) && !BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon))
         triangle->polygon.reset();
   };
   Poly::ForEachRange(batch.size(), PolygonsPerBatchTask, draw, _overlay.GetThreadMode());
 }
 
 /// Triangulates the drawing of a triangle along the bars of the graph, and adds the new bars to it.
-HRESULT UpdateOperator::TriangulateWithGraph(QORPolyOverlayTriangle* triangle,
-                                             QORPolyOverlayClusterGraph& graph, CrossingSearch& search) {
-  HRESULT code = BuildTrianglePolygonFromGraph(_overlay, triangle, graph, search);
-  if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
-  if (FAILED(code)) return code;
+void UpdateOperator::TriangulateWithGraph(QORPolyOverlayTriangle* triangle, QORPolyOverlayClusterGraph& graph,
+                                          CrossingSearch& search) {
+  BuildTrianglePolygonFromGraph(_overlay, triangle, graph, search);
+  TriangulateTrianglePolygon(_overlay, triangle, _tipPosition);
   const auto nodeOf = [&](const QORPolyVertex2D* vertex) {
     return graph.GetNode(Poly::GetAttribute<QORPolyOverlayTip>(vertex));
   };
@@ -295,15 +282,13 @@ HRESULT UpdateOperator::TriangulateWithGraph(QORPolyOverlayTriangle* triangle,
     const int start = nodeOf(Poly::StartVertex(*drawn)), end = nodeOf(Poly::EndVertex(*drawn));
     graph.AddEdge(start, end);
   }
-  return code;
 }
 
 /// A member whose tips differ, because some have been merged there, is drawn by itself.
 void UpdateOperator::SharePolygonWithCluster(QORPolyOverlayTriangle* triangle, Marks& done) {
   for (const auto& member : _permanentClusters->GetTriangleCluster(triangle)) {
     QORPolyOverlayTriangle* mate = member.element->AsTriangle();
-    if (done.Has(mate) || !IsOurs(mate) ||
-        FAILED(TransferTrianglePolygon(triangle, mate, member.GetOrientation())))
+    if (done.Has(mate) || !IsOurs(mate) || !TransferTrianglePolygon(triangle, mate, member.GetOrientation()))
       continue;
     done.Set(mate);
     _inCluster.Set(mate);
@@ -311,10 +296,9 @@ void UpdateOperator::SharePolygonWithCluster(QORPolyOverlayTriangle* triangle, M
   }
 }
 
-HRESULT UpdateOperator::RemoveChildConformalContact() {
+void UpdateOperator::RemoveChildConformalContact() {
   for (QORPolyOverlaySegment* segment : _overlay.Segments())
     if (segment->side[1].support->IsImplicit() ||
         (segment->IsBetweenTips() && segment->side[0].support->IsImplicit()))
-      if (const HRESULT code = _overlay.RemoveSegment(segment); FAILED(code)) return code;
-  return S_OK;
+      ThrowIfFailed(_overlay.RemoveSegment(segment));
 }
