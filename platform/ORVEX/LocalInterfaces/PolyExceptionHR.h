@@ -19,6 +19,12 @@ inline void ThrowIfFailed(HRESULT code) {
   if (FAILED(code)) ThrowExceptionHR(code);
 }
 
+/// For a call that may find nothing to do: returns true for S_OK and false for S_FALSE. Throws a failure.
+inline bool IsDone(HRESULT code) {
+  ThrowIfFailed(code);
+  return code == S_OK;
+}
+
 /// Runs a stage whose steps throw, and returns its code: that of the first failure, else S_OK.
 template <class Stage>
 HRESULT CodeOf(Stage&& stage) {

@@ -100,7 +100,7 @@ TEST(TolerantSteps, AWholeEdgeIsLaidOnTheTrianglesUnderIt) {
     edge->curve->GetVertexPosition(edge->curve->GetFirstVertex(), ends[0]);
     edge->curve->GetVertexPosition(edge->curve->GetLastVertex(), ends[1]);
     imprint.SetEdge(edge->GetPolyEdge(), 0);
-    ASSERT_EQ(imprint.AddFacePoints(ground, triangles), S_OK);
+    imprint.AddFacePoints(ground, triangles);
     imprint.Finalize();
     // Along the row of vertices under the lower front edge.
     // Only the lower front edge lies over a row of vertices, and only that in the back touches others.

@@ -67,10 +67,11 @@ class ContactOperator {
  private:
   struct ThreadState;
 
-  HRESULT ProcessElement(const Element& element, const QORPolyOverlayTriangleKDTree& tree, double tolerance,
-                         ThreadState& state) const;
-  HRESULT ProcessSieved(const PolyOverlay::TriangleSieve& sieve, std::size_t number,
-                        ThreadState& state) const;
+  void Search(std::span<const Element> elements, const QORPolyOverlayTriangleKDTree& tree, double tolerance,
+              std::vector<ThreadState>& states) const;
+  void ProcessElement(const Element& element, const QORPolyOverlayTriangleKDTree& tree, double tolerance,
+                      ThreadState& state) const;
+  void ProcessSieved(const PolyOverlay::TriangleSieve& sieve, std::size_t number, ThreadState& state) const;
   HRESULT HandOut(std::vector<ThreadState>& states);
 
   QORPolyBodyOverlay& _overlay;

@@ -47,8 +47,8 @@ class ElementsInRangeOperator {
  private:
   struct Query;
 
-  HRESULT RunQuery(const QORPolyOverlayTriangleKDTree& tree, const QORMathBox* box, const Element& triangle,
-                   double range, Query& query) const;
+  void RunQuery(const QORPolyOverlayTriangleKDTree& tree, const QORMathBox* box, const Element& triangle,
+                double range, Query& query) const;
 
   const QORPolyBodyOverlay& _overlay;
   Filter _firstFilter, _secondFilter;  ///< empty: every pair passes

@@ -21,15 +21,16 @@ class TentativeContacts {
 
   explicit TentativeContacts(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
 
-  HRESULT AddPoint(const QORPolyOverlayPoint& prototype, QORPolyOverlayPoint*& point);
+  /// This and the next throw `ExceptionHR`.
+  QORPolyOverlayPoint* AddPoint(const QORPolyOverlayPoint& prototype);
   /// Nothing happens for equal points, or when no element holds both.
-  HRESULT AddSegment(QORPolyOverlayPoint* p, QORPolyOverlayPoint* q);
+  void AddSegment(QORPolyOverlayPoint* p, QORPolyOverlayPoint* q);
   bool IsTentative(const QORPolyOverlayContact* contact) const { return _tentative.Has(contact); }
   bool IsEmpty() const { return _touched.empty(); }
 
   /// Keeps the chain that spans most of the edge, then the same in what is left of it. The contacts of these
-  /// chains are no longer tentative. Returns S_FALSE when the edge has no point.
-  HRESULT SelectChains(QORPolyOverlayEdge& edge, Preference preference);
+  /// chains are no longer tentative.
+  void SelectChains(QORPolyOverlayEdge& edge, Preference preference);
   /// Removes the contacts that were made here and are still tentative, and forgets the others.
   void RemoveRest();
 

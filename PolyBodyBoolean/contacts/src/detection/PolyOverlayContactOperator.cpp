@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "DetectionChunks.h"
+#include "PolyExceptionHR.h"
 #include "PolyOverlayContactRegistration.h"
 #include "PolyOverlayFlatTriangles.h"
 #include "PolyOverlayPermanentPropagationObserver.h"
@@ -91,24 +92,7 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
     state.detector.DefersFlatnessTest = true;
     condition(state.detector);
   }
-  std::unique_ptr<TriangleSieve> sieve;
-  if constexpr (std::is_same_v<Element, Triangle>)
-    if (tolerance == 0 && states[0].detector.GetTolerance() == 0) {
-      sieve = std::make_unique<TriangleSieve>(_overlay, tree, elements, /*dropsKnownContacts=*/!_onContact);
-      if (FAILED(sieve->GetResult())) return sieve->GetResult();
-    }
-  std::atomic<std::size_t> nbFound = 0;
-  const HRESULT code = ForEachInChunks(_overlay, elements.size(), [&](std::size_t i, unsigned thread) {
-    ThreadState& state = states[thread];
-    const std::size_t nbBefore = state.contacts.size();
-    const HRESULT processed = sieve && sieve->Get(i) ? ProcessSieved(*sieve, i, state)
-                                                     : ProcessElement(elements[i], tree, tolerance, state);
-    if (const auto nbNew =
-            std::count_if(state.contacts.begin() + nbBefore, state.contacts.end(), HasNewPoint))
-      nbFound += nbNew;
-    return nbFound > MaxNbContacts ? E_FAIL : processed;
-  });
-  sieve.reset();
+  const HRESULT code = Poly::CodeOf([&] { Search(elements, tree, tolerance, states); });
   if (FAILED(code)) return code;
   if (!PermanentMode ||
       !_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration))
@@ -118,59 +102,76 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
   return FAILED(propagation->GetResult()) ? propagation->GetResult() : handed;
 }
 
+/// Finds the contacts of all elements, each thread into its own state.
 template <class Element, class Other>
-HRESULT ContactOperator<Element, Other>::ProcessElement(const Element& element,
-                                                        const QORPolyOverlayTriangleKDTree& tree,
-                                                        double tolerance, ThreadState& state) const {
+void ContactOperator<Element, Other>::Search(std::span<const Element> elements,
+                                             const QORPolyOverlayTriangleKDTree& tree, double tolerance,
+                                             std::vector<ThreadState>& states) const {
+  std::unique_ptr<TriangleSieve> sieve;
+  if constexpr (std::is_same_v<Element, Triangle>)
+    if (tolerance == 0 && states[0].detector.GetTolerance() == 0)
+      sieve = std::make_unique<TriangleSieve>(_overlay, tree, elements, /*dropsKnownContacts=*/!_onContact);
+  std::atomic<std::size_t> nbFound = 0;
+  ForEachInChunks(_overlay, elements.size(), [&](std::size_t i, unsigned thread) {
+    ThreadState& state = states[thread];
+    const std::size_t nbBefore = state.contacts.size();
+    if (sieve && sieve->Get(i))
+      ProcessSieved(*sieve, i, state);
+    else
+      ProcessElement(elements[i], tree, tolerance, state);
+    if (const auto nbNew =
+            std::count_if(state.contacts.begin() + nbBefore, state.contacts.end(), HasNewPoint))
+      nbFound += nbNew;
+    if (nbFound > MaxNbContacts) ThrowExceptionHR(E_FAIL);
+  });
+}
+
+template <class Element, class Other>
+void ContactOperator<Element, Other>::ProcessElement(const Element& element,
+                                                     const QORPolyOverlayTriangleKDTree& tree,
+                                                     double tolerance, ThreadState& state) const {
   GeometryOf<Element> own;
-  HRESULT code = FillGeometryRecord(_overlay, element, own);
-  if (FAILED(code) || FAILED(code = state.detector.SetSide(0, own))) return code;
-  if (code == S_FALSE) {
+  ThrowIfFailed(FillGeometryRecord(_overlay, element, own));
+  if (!IsDone(state.detector.SetSide(0, own))) {
     state.flatElements.push_back(element);
-    return code;
+    return;
   }
   const int skippedOperand = _skipsOwnOperand ? own.cell->operand->index : -1;
-  if (FAILED(code = tree.FindCandidates(AsTriangle(own).data(), tolerance, skippedOperand, state.candidates)))
-    return code;
+  ThrowIfFailed(tree.FindCandidates(AsTriangle(own).data(), tolerance, skippedOperand, state.candidates));
 
   TriangleGeometryRecord other;
   for (const Triangle& candidate : state.candidates.keys) {
     if (!_filter(element, candidate) || IsItself(element, candidate)) continue;
-    if (FAILED(code = FillGeometryRecord(_overlay, candidate, other))) return code;
+    ThrowIfFailed(FillGeometryRecord(_overlay, candidate, other));
     if (!own.box.IsIntersecting(other.box, tolerance)) continue;
     ContactRecord record;
-    if ((code = state.detector.SetSide(1, other)) == S_OK) code = state.detector.ComputeContact(record);
-    if (FAILED(code)) return code;
-    if (code == S_OK) state.contacts.push_back(std::move(record));
+    if (IsDone(state.detector.SetSide(1, other)) && IsDone(state.detector.ComputeContact(record)))
+      state.contacts.push_back(std::move(record));
   }
-  return code;
 }
 
 /// The same for a triangle that the sieve has, and for its pairs with later elements in either order.
 template <class Element, class Other>
-HRESULT ContactOperator<Element, Other>::ProcessSieved(const TriangleSieve& sieve, std::size_t number,
-                                                       ThreadState& state) const {
+void ContactOperator<Element, Other>::ProcessSieved(const TriangleSieve& sieve, std::size_t number,
+                                                    ThreadState& state) const {
   if constexpr (std::is_same_v<Element, Triangle>) {
     const SievedTriangle& own = *sieve.Get(number);
-    HRESULT code = state.detector.SetSide(0, own);
-    if (code == S_FALSE) state.flatElements.push_back(own.GetKey());
-    if (code != S_OK) return code;
+    if (!IsDone(state.detector.SetSide(0, own))) {
+      state.flatElements.push_back(own.GetKey());
+      return;
+    }
     const auto test = [&](const SievedTriangle& first, const SievedTriangle& second) {
-      if (!_filter(first.GetKey(), second.GetKey())) return S_FALSE;
       ContactRecord record;
-      HRESULT code = state.detector.SetSide(0, first);
-      if (code == S_OK) code = state.detector.SetSide(1, second);
-      if (code == S_OK) code = state.detector.ComputeContact(record);
-      if (code == S_OK) state.contacts.push_back(std::move(record));
-      return code;
+      if (_filter(first.GetKey(), second.GetKey()) && IsDone(state.detector.SetSide(0, first)) &&
+          IsDone(state.detector.SetSide(1, second)) && IsDone(state.detector.ComputeContact(record)))
+        state.contacts.push_back(std::move(record));
     };
     sieve.FindNear(number, _skipsOwnOperand, state.near);
-    for (const TriangleSieve::Near& near : state.near.triangles)
-      if (FAILED(code = test(own, *near.triangle)) ||
-          (near.isElement && FAILED(code = test(*near.triangle, own))))
-        return code;
+    for (const TriangleSieve::Near& near : state.near.triangles) {
+      test(own, *near.triangle);
+      if (near.isElement) test(*near.triangle, own);
+    }
   }
-  return S_OK;
 }
 
 template <class Element, class Other>

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DetectionChunks.h"
+#include "PolyExceptionHR.h"
 #include "PolyOverlayGeometryRecords.h"
 #include "PolyOverlayKeyQueries.h"
 #include "QORPolyOverlayCell.h"
@@ -25,9 +26,9 @@ HRESULT InsertSorted(std::vector<Key> keys, KeySet<Key>& set) {
   return code;
 }
 
-HRESULT AppendTips(const QORPolyBodyOverlay& overlay, const Triangle& triangle, std::vector<Tip>& tips) {
+void AppendTips(const QORPolyBodyOverlay& overlay, const Triangle& triangle, std::vector<Tip>& tips) {
   tips.resize(tips.size() + 3);
-  return GetTriangleTipHandles(overlay, triangle, &tips[tips.size() - 3]);
+  ThrowIfFailed(GetTriangleTipHandles(overlay, triangle, &tips[tips.size() - 3]));
 }
 
 }  // namespace
@@ -42,29 +43,27 @@ struct alignas(64) ElementsInRangeOperator<Element, Other>::Query {
 };
 
 template <class Element, class Other>
-HRESULT ElementsInRangeOperator<Element, Other>::RunQuery(const QORPolyOverlayTriangleKDTree& tree,
-                                                          const QORMathBox* box, const Element& triangle,
-                                                          double range, Query& query) const {
+void ElementsInRangeOperator<Element, Other>::RunQuery(const QORPolyOverlayTriangleKDTree& tree,
+                                                       const QORMathBox* box, const Element& triangle,
+                                                       double range, Query& query) const {
   TriangleGeometryRecord own, other;
-  HRESULT code = FillGeometryRecord(_overlay, triangle, own);
-  if (FAILED(code) || (box && !box->IsIntersecting(own.box, range))) return code;
+  ThrowIfFailed(FillGeometryRecord(_overlay, triangle, own));
+  if (box && !box->IsIntersecting(own.box, range)) return;
   const int skippedOperand = _skipsOwnOperand ? own.cell->operand->index : -1;
-  if (FAILED(code = tree.FindCandidates(own.positions, range, skippedOperand, query.candidates))) return code;
+  ThrowIfFailed(tree.FindCandidates(own.positions, range, skippedOperand, query.candidates));
 
   bool hasHit = false;
   for (const Other& candidate : query.candidates.keys) {
     if (_firstFilter && !_firstFilter(triangle, candidate)) continue;
-    if (FAILED(code = FillGeometryRecord(_overlay, candidate, other))) return code;
+    ThrowIfFailed(FillGeometryRecord(_overlay, candidate, other));
     if (!own.box.IsIntersecting(other.box, range) || (_secondFilter && !_secondFilter(triangle, candidate)))
       continue;
     hasHit = true;
-    if (query.found.Insert(candidate) == S_OK &&
-        FAILED(code = AppendTips(_overlay, candidate, query.tipsOfFound)))
-      return code;
+    if (query.found.Insert(candidate) == S_OK) AppendTips(_overlay, candidate, query.tipsOfFound);
   }
-  if (!hasHit) return S_OK;
+  if (!hasHit) return;
   query.withHits.push_back(triangle);
-  return AppendTips(_overlay, triangle, query.tipsOfGiven);
+  AppendTips(_overlay, triangle, query.tipsOfGiven);
 }
 
 template <class Element, class Other>
@@ -72,8 +71,10 @@ HRESULT ElementsInRangeOperator<Element, Other>::GetElementsInRange(
     const QORPolyOverlayTriangleKDTree& tree, const QORMathBox* box, std::span<const Element> triangles,
     double range, KeySet<Element>& withHits, KeySet<Tip>& tipsOfFound, KeySet<Tip>& tipsOfGiven) const {
   std::vector<Query> queries(CountThreadSlots(_overlay));
-  HRESULT code = ForEachInChunks(_overlay, triangles.size(), [&](std::size_t i, unsigned thread) {
-    return RunQuery(tree, box, triangles[i], range, queries[thread]);
+  HRESULT code = Poly::CodeOf([&] {
+    ForEachInChunks(_overlay, triangles.size(), [&](std::size_t i, unsigned thread) {
+      RunQuery(tree, box, triangles[i], range, queries[thread]);
+    });
   });
   if (FAILED(code)) return code;
 

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "PolyDescendPairs.h"
+#include "PolyExceptionHR.h"
 #include "PolyHubLeaves.h"
 #include "PolyOverlayCellBVHAttribute.h"
 #include "PolyOverlayContactOperator.h"
@@ -47,39 +48,36 @@ HubLeaves FindHubLeaves(const QORBVHNodeConst& root, const QORPolyBoxf& box) {
 /// What one stretch of the descent has found.
 struct NodeQuery {
   std::vector<NonTolerantContactInfo> contacts;
-  HRESULT code = S_OK;  ///< the first failure
   // Scratch, made at the first pair of leaves.
   std::optional<QORPolyOverlayContactDetector> detector;
   std::vector<NearTriangle> near[2];
 };
 
 /// Loads the triangles of a leaf that reach into a box.
-HRESULT LoadNearTriangles(const QORBVHNodeConst& leaf, const QORPolyBoxf& box, const SimpleFanCorners& fans,
-                          std::vector<NearTriangle>& records) {
+void LoadNearTriangles(const QORBVHNodeConst& leaf, const QORPolyBoxf& box, const SimpleFanCorners& fans,
+                       std::vector<NearTriangle>& records) {
   records.clear();
   QORPolyOverlayFace* face = CellBVHAttribute::GetOverlayFace(leaf);
-  if (!face) return E_FAIL;
+  if (!face) ThrowExceptionHR(E_FAIL);
   for (const QORBVHItem& item : leaf.GetTree().GetItems(leaf)) {
     if (!item.box.IsIntersecting(box)) continue;
     NearTriangle& record = records.emplace_back();
     record.cell = face;
     record.number = item.number;
-    if (const HRESULT code = record.ComputeBox(); FAILED(code)) return code;
+    ThrowIfFailed(record.ComputeBox());
     record.fans = fans.Get(record);
   }
-  return S_OK;
 }
 
-HRESULT TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
-                     const TriangleContactOperator::Filter& filter, const SimpleFanCorners& fans,
-                     NodeQuery& query) {
-  HRESULT code = LoadNearTriangles(a, b.GetBox(), fans, query.near[0]);
-  if (FAILED(code) || query.near[0].empty() ||
-      FAILED(code = LoadNearTriangles(b, a.GetBox(), fans, query.near[1])))
-    return code;
+void TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
+                  const TriangleContactOperator::Filter& filter, const SimpleFanCorners& fans,
+                  NodeQuery& query) {
+  LoadNearTriangles(a, b.GetBox(), fans, query.near[0]);
+  if (query.near[0].empty()) return;
+  LoadNearTriangles(b, a.GetBox(), fans, query.near[1]);
   for (std::size_t i = 0; i < query.near[0].size(); ++i) {
     const NearTriangle& first = query.near[0][i];
-    if (FAILED(code = query.detector->SetSide(0, first))) return code;
+    ThrowIfFailed(query.detector->SetSide(0, first));
     for (std::size_t j = &a == &b ? i + 1 : 0; j < query.near[1].size(); ++j) {
       const NearTriangle& second = query.near[1][j];
       if (SimpleFanCorners::HaveOneInCommon(first.fans, second.fans) || !first.box.IsIntersecting(second.box))
@@ -87,13 +85,10 @@ HRESULT TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
       const Triangle firstKey(first.cell->id, first.number), secondKey(second.cell->id, second.number);
       if (firstKey == secondKey || !filter(firstKey, secondKey)) continue;
       NonTolerantContactInfo info;
-      if (FAILED(code = query.detector->SetSide(1, second)) ||
-          FAILED(code = query.detector->ComputeLocationCodes(info)))
-        return code;
-      if (code == S_OK) query.contacts.push_back(info);
+      ThrowIfFailed(query.detector->SetSide(1, second));
+      if (IsDone(query.detector->ComputeLocationCodes(info))) query.contacts.push_back(info);
     }
   }
-  return S_OK;
 }
 
 }  // namespace
@@ -125,15 +120,16 @@ HRESULT TriangleContactOperator::GetNonTolerantContactInfo(const QORBVHNodeConst
       query.detector->ComputeOrientation = false;
       query.detector->SetDropMultiPoint(dropMultiPoint);
     }
-    if (SUCCEEDED(query.code)) query.code = TestLeafPair(a, b, _filter, fans, query);
+    TestLeafPair(a, b, _filter, fans, query);
   };
   const QORExpRounding nearest;
   const ThreadMode mode = _overlay.GetThreadMode();
-  const std::vector<NodeQuery> queries =
-      isWithinOne ? DescendPairs<NodeQuery>(first, mayMeet, leafPair, mode)
-                  : DescendPairs<NodeQuery>(first, second, mayMeet, leafPair, mode);
-  for (const NodeQuery& query : queries)
-    if (FAILED(query.code)) return query.code;
+  std::vector<NodeQuery> queries;
+  const HRESULT code = Poly::CodeOf([&] {
+    queries = isWithinOne ? DescendPairs<NodeQuery>(first, mayMeet, leafPair, mode)
+                          : DescendPairs<NodeQuery>(first, second, mayMeet, leafPair, mode);
+  });
+  if (FAILED(code)) return code;
 
   for (const NodeQuery& query : queries)
     contacts.insert(contacts.end(), query.contacts.begin(), query.contacts.end());

@@ -1,3 +1,14 @@
+// Tells where two triangles touch. Without a tolerance the answer comes from exact signs
+// (`QORPolyTriangleIntersector`), which is dear, so that most of this file is about pairs that need no such
+// test. Nearly all pairs of a mesh are neighbours that have a corner or a bar in common and nothing else. The
+// common corners are moved to the front of both triangles, and a look along one axis then shows in plain
+// doubles that an edge through them separates the rest. With a tolerance, the places are the nearest points
+// of the corners, edges and insides of both (`ContactDetectorProximity.cpp`).
+//
+// `s` is a side, 0 or 1, and `k` a corner, 0 to 2; edge k runs from corner k to the next one. Each side has
+// an `order`: the corner that the intersector takes for its k-th one. A `Place` tells by one bit for each
+// edge on which edges of the two triangles a point lies. A corner lies on two edges, and the inside on none.
+
 #include "QORPolyOverlayContactDetector.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "TriangleSieve.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 
+#include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementLookups.h"
@@ -42,9 +42,8 @@ struct SievedTriangle::Heights {
   double slack;
 };
 
-HRESULT SievedTriangle::Load(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
-  const HRESULT code = FillGeometryRecord(overlay, triangle, static_cast<TriangleGeometryRecord&>(*this));
-  if (FAILED(code)) return code;
+void SievedTriangle::Load(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
+  Poly::ThrowIfFailed(FillGeometryRecord(overlay, triangle, static_cast<TriangleGeometryRecord&>(*this)));
   const QORMathVector first = positions[1] - positions[0], second = positions[2] - positions[0];
   const QORMathVector normal = first ^ second;
   constexpr double Bound = 0x1p-46, Smallest = 1e-180, Largest = 1e100;
@@ -67,7 +66,6 @@ HRESULT SievedTriangle::Load(const QORPolyBodyOverlay& overlay, const Triangle& 
   const double product = longest[0] * longest[1];
   _planeError = product > Smallest ? Bound * product : HUGE_VAL;
   _edgeError = std::fabs(_normal[along]) > _planeError ? Bound * _size : HUGE_VAL;
-  return S_OK;
 }
 
 SievedTriangle::Heights SievedTriangle::GetHeights(const SievedTriangle& other) const {
@@ -226,10 +224,7 @@ TriangleSieve::TriangleSieve(const QORPolyBodyOverlay& overlay, const QORPolyOve
       _hasOneGroupForEachOperand(overlay.GetNbOperands() <= NbGroups),
       _nbElements(static_cast<int>(elements.size())) {
   const QORPolyTriangleKDTree<Triangle>& keys = tree.GetTree();
-  if (!keys.IsUpToDate()) {
-    _result = E_FAIL;
-    return;
-  }
+  if (!keys.IsUpToDate()) Poly::ThrowExceptionHR(E_FAIL);
   std::vector<int> items(elements.size());
   Poly::ForEachIndex(elements.size(), overlay.GetThreadMode(),
                      [&](int i) { items[i] = keys.FindItem(elements[i]); });
@@ -237,11 +232,9 @@ TriangleSieve::TriangleSieve(const QORPolyBodyOverlay& overlay, const QORPolyOve
 
   const std::vector<int>& near = _neighbours->GetItems();
   _triangles.resize(near.size());
-  std::atomic<bool> hasFailed = false;
   Poly::ForEachIndex(near.size(), overlay.GetThreadMode(), [&](int i) {
-    if (near[i] >= 0 && FAILED(_triangles[i].Load(overlay, keys.GetKey(near[i])))) hasFailed = true;
+    if (near[i] >= 0) _triangles[i].Load(overlay, keys.GetKey(near[i]));
   });
-  if (hasFailed) _result = E_FAIL;
 }
 
 void TriangleSieve::FindNear(std::size_t element, bool skipsOwnOperand, Found& found) const {

@@ -15,7 +15,7 @@ namespace PolyOverlay {
 class SievedTriangle : public TriangleGeometryRecord {
  public:
   /// Replaces the triangle.
-  HRESULT Load(const QORPolyBodyOverlay& overlay, const Triangle& triangle);
+  void Load(const QORPolyBodyOverlay& overlay, const Triangle& triangle);
 
   /// Returns true if it is proven that the two have nothing in common but corners and edges that they share,
   /// or, with `dropsKnownContacts`, that the overlay has joined. The answer may always be false. Expects that
@@ -56,7 +56,6 @@ class TriangleSieve {
   TriangleSieve(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangleKDTree& tree,
                 std::span<const Triangle> elements, bool dropsKnownContacts);
 
-  HRESULT GetResult() const { return _result; }
   /// Returns null for an element that is not in the tree, which only the tree itself can search.
   const SievedTriangle* Get(std::size_t element) const {
     return _triangles[element].cell ? &_triangles[element] : nullptr;
@@ -78,7 +77,6 @@ class TriangleSieve {
   const bool _dropsKnownContacts;
   const bool _hasOneGroupForEachOperand;
   const int _nbElements;
-  HRESULT _result = S_OK;
   std::unique_ptr<PieceTree::Neighbours> _neighbours;
   std::vector<SievedTriangle> _triangles;  ///< by the numbers of the neighbours: first the elements
 };

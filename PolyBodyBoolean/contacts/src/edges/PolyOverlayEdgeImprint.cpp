@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCommonSupports.h"
 #include "PolyOverlayEdgeSegmentChains.h"
 #include "PolyOverlayElementWalks.h"
@@ -25,36 +26,30 @@ void EdgeImprint::SetEdge(QORPolyEdge* edge, int operand) {
   _hasSegments = false;
 }
 
-HRESULT EdgeImprint::AddFacePoints(QORPolyOverlayFace* face, std::span<const int> triangles) {
-  if (!_edge) return S_OK;
-  for (const int vertex : QORPolyCurveVertexIterator(*_edge->curve))
-    if (const HRESULT code = AddFacePoints(face, triangles, vertex); FAILED(code)) return code;
-  return S_OK;
+void EdgeImprint::AddFacePoints(QORPolyOverlayFace* face, std::span<const int> triangles) {
+  if (!_edge) return;
+  for (const int vertex : QORPolyCurveVertexIterator(*_edge->curve)) AddFacePoints(face, triangles, vertex);
 }
 
-HRESULT EdgeImprint::AddFacePoints(QORPolyOverlayFace* face, std::span<const int> triangles, int vertex) {
+void EdgeImprint::AddFacePoints(QORPolyOverlayFace* face, std::span<const int> triangles, int vertex) {
   int previous = 0, next = 0;
   if (_edge && face) _edge->GetCurveNeighbours(vertex, previous, next);
-  if (next == 0) return S_OK;
+  if (next == 0) return;
   if (const QORPolyOverlayBar* const bar = _edge->GetBar(vertex, next))
     for (const QORPolyCosegment* side : bar->Segments())
-      if (!_contacts.IsTentative(side->owner)) return S_OK;
+      if (!_contacts.IsTentative(side->owner)) return;
 
   TolerantPoints found;
   for (const int triangle : triangles) {
-    if (FAILED(MakeTriangleBarPoints(_settings, face, triangle, _edge, vertex, next, found,
-                                     /*distanceFirst=*/true)))
-      return E_FAIL;
+    MakeTriangleBarPoints(_settings, face, triangle, _edge, vertex, next, found, /*distanceFirst=*/true);
     QORPolyOverlayPoint* last = nullptr;
     for (const QORPolyOverlayPoint& prototype : found) {
-      QORPolyOverlayPoint* point = nullptr;
-      if (FAILED(_contacts.AddPoint(prototype, point)) || (last && FAILED(_contacts.AddSegment(last, point))))
-        return E_FAIL;
+      QORPolyOverlayPoint* point = _contacts.AddPoint(prototype);
+      if (last) _contacts.AddSegment(last, point);
       _hasSegments |= last && last != point;
       last = point;
     }
   }
-  return S_OK;
 }
 
 namespace {
@@ -83,11 +78,11 @@ bool HaveCommonBar(std::span<const Bar> a, std::span<const Bar> b) {
 
 }  // namespace
 
-HRESULT EdgeImprint::LinkClusterPoints(std::span<QORPolyOverlayPoint* const> points) {
+void EdgeImprint::LinkClusterPoints(std::span<QORPolyOverlayPoint* const> points) {
   const int own = GetSideIndex(_edge), other = 1 - own;
-  if (points.size() < 2) return points.empty() ? S_FALSE : S_OK;
+  if (points.size() < 2) return;
   const bool isOnVertex = points[0]->GetSupport(own)->cell->AsVertex();
-  if (isOnVertex && points.size() != 2) return S_FALSE;
+  if (isOnVertex && points.size() != 2) return;
   // A coarse tolerance lets hundreds of points meet here, of which few are neighbours.
   std::vector<std::vector<Bar>> bars;
   for (const QORPolyOverlayPoint* point : points) bars.push_back(GetBarsAround(point->GetSupport(other)));
@@ -96,7 +91,7 @@ HRESULT EdgeImprint::LinkClusterPoints(std::span<QORPolyOverlayPoint* const> poi
       QORPolyOverlayPoint *const p = points[i], *const q = points[j];
       // Where two vertices meet, nothing lies between the points.
       if (isOnVertex && (p->GetSupport(other)->cell->AsVertex() || q->GetSupport(other)->cell->AsVertex()))
-        return S_OK;
+        return;
       QORPolyOverlayPoint crossing;
       QORPolyOverlayPoint* between = p;
       if (!GetFirstCommonSupport(p->GetSupport(other), q->GetSupport(other))) {
@@ -107,29 +102,27 @@ HRESULT EdgeImprint::LinkClusterPoints(std::span<QORPolyOverlayPoint* const> poi
         crossing.side[own].ProjectOnSupport(p->side[own].GetPosition());
         crossing.SetPosition(crossing.side[0].GetPosition());
         QORPolyOverlayReclassifier(_settings.options).ReclassifyTipContact(crossing);
-        if (FAILED(_contacts.AddPoint(crossing, between))) return E_FAIL;
+        between = _contacts.AddPoint(crossing);
       }
-      if (FAILED(_contacts.AddSegment(p, between)) || FAILED(_contacts.AddSegment(between, q))) return E_FAIL;
+      _contacts.AddSegment(p, between);
+      _contacts.AddSegment(between, q);
     }
-  return S_OK;
 }
 
-HRESULT EdgeImprint::Finalize() {
-  if (!_edge || _contacts.IsEmpty()) return S_FALSE;
-  HRESULT code = S_OK;
+void EdgeImprint::Finalize() {
+  if (!_edge || _contacts.IsEmpty()) return;
   std::vector<QORPolyOverlayPoint*> cluster;
   for (const int vertex : QORPolyCurveVertexIterator(*_edge->curve)) {
     const QORPolyOverlayTip* const tip = _edge->GetTip(vertex);
-    if (!tip || FAILED(code)) continue;
+    if (!tip) continue;
     cluster.clear();
     for (const QORPolyCopoint* side : tip->Points())
       if (_contacts.IsTentative(side->owner)) cluster.push_back(side->GetPoint());
-    code = LinkClusterPoints(cluster);
+    LinkClusterPoints(cluster);
   }
-  if (SUCCEEDED(code)) _contacts.SelectChains(*_edge, TentativeContacts::SmallGaps);
+  _contacts.SelectChains(*_edge, TentativeContacts::SmallGaps);
   _contacts.RemoveRest();
-  if (SUCCEEDED(code) && _hasSegments) code = ProcessEdgeSegmentChains(*_edge);
-  return FAILED(code) ? code : S_OK;
+  if (_hasSegments) Poly::ThrowIfFailed(ProcessEdgeSegmentChains(*_edge));
 }
 
 }  // namespace PolyOverlay

@@ -1,5 +1,6 @@
 #include "PolyOverlayFaceOverlaying.h"
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayTentativeContacts.h"
@@ -31,21 +32,19 @@ Poly::SmallVector<EdgeBar, 3> GetEdgeBars(const QORPolyOverlayTriangle& triangle
   return bars;
 }
 
-HRESULT JoinAll(const TolerantPoints& found, TentativeContacts& contacts) {
+void JoinAll(const TolerantPoints& found, TentativeContacts& contacts) {
   QORPolyOverlayPoint* points[std::tuple_size_v<decltype(found.points)>];
   for (int i = 0; i < found.count; ++i) {
-    if (FAILED(contacts.AddPoint(found.points[i], points[i]))) return E_FAIL;
-    for (int earlier = 0; earlier < i; ++earlier)
-      if (FAILED(contacts.AddSegment(points[earlier], points[i]))) return E_FAIL;
+    points[i] = contacts.AddPoint(found.points[i]);
+    for (int earlier = 0; earlier < i; ++earlier) contacts.AddSegment(points[earlier], points[i]);
   }
-  return S_OK;
 }
 
-HRESULT OutlinePatch(const QORPolyOverlayPatch& patch, const MergeSettings& settings,
-                     TentativeContacts& contacts, KeySet<QORPolyOverlayEdge*>& edges) {
+void OutlinePatch(const QORPolyOverlayPatch& patch, const MergeSettings& settings,
+                  TentativeContacts& contacts, KeySet<QORPolyOverlayEdge*>& edges) {
   const QORPolyOverlayTriangle* const triangles[2] = {patch.GetSupport(0)->AsTriangle(),
                                                       patch.GetSupport(1)->AsTriangle()};
-  if (!triangles[0] || !triangles[1]) return S_OK;
+  if (!triangles[0] || !triangles[1]) return;
   const Poly::SmallVector<EdgeBar, 3> bars[2] = {GetEdgeBars(*triangles[0]), GetEdgeBars(*triangles[1])};
   TolerantPoints found;
   for (const EdgeBar& own : bars[0])
@@ -54,19 +53,16 @@ HRESULT OutlinePatch(const QORPolyOverlayPatch& patch, const MergeSettings& sett
       if (found.count != 2) continue;
       edges.Insert(own.edge);
       edges.Insert(other.edge);
-      if (FAILED(JoinAll(found, contacts))) return E_FAIL;
+      JoinAll(found, contacts);
     }
   for (const int k : {0, 1})
     for (const EdgeBar& own : bars[k]) {
       const QORPolyOverlayTriangle* const other = triangles[1 - k];
-      if (FAILED(MakeTriangleBarPoints(settings, other->GetFace(), other->index, own.edge, own.a, own.b,
-                                       found, false)))
-        return E_FAIL;
+      MakeTriangleBarPoints(settings, other->GetFace(), other->index, own.edge, own.a, own.b, found, false);
       if (found.count < 2) continue;
       edges.Insert(own.edge);
-      if (FAILED(JoinAll(found, contacts))) return E_FAIL;
+      JoinAll(found, contacts);
     }
-  return S_OK;
 }
 
 }  // namespace
@@ -77,9 +73,10 @@ HRESULT FaceOverlaying::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* de
   const MergeSettings settings(overlay.GetOptions());
   TentativeContacts contacts(overlay);
   KeySet<QORPolyOverlayEdge*> edges;
-  HRESULT code = S_OK;
-  for (const QORPolyOverlayPatch* patch : overlay.Patches())
-    if (FAILED(code = OutlinePatch(*patch, settings, contacts, edges))) break;
+  const HRESULT code = Poly::CodeOf([&] {
+    for (const QORPolyOverlayPatch* patch : overlay.Patches())
+      OutlinePatch(*patch, settings, contacts, edges);
+  });
   for (QORPolyOverlayEdge* edge : edges) {
     if (SUCCEEDED(code)) contacts.SelectChains(*edge, TentativeContacts::AlongEdges);
     edge->ReleaseCurveParameterLayer();

@@ -1,5 +1,6 @@
 #include "PolyOverlayOverlayingStages.h"
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayEdgeImprint.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTreeLeaves.h"
@@ -26,9 +27,9 @@ class TriangleSearch {
         _leaves(overlay.GetOperand(operand)),
         _tolerance(overlay.GetOptions().GetOverlayingTolerance()) {}
 
-  /// Calls `visit(face, triangles)` for each leaf that has some, until it fails.
+  /// Calls `visit(face, triangles)` for each leaf that has some.
   template <class Visitor>
-  HRESULT Run(const QORMathBox& box, const Visitor& visit) {
+  void Run(const QORMathBox& box, const Visitor& visit) {
     for (_pending.assign(1, &_root); !_pending.empty();) {
       const QORBVHNodeConst& node = *_pending.back();
       _pending.pop_back();
@@ -36,13 +37,12 @@ class TriangleSearch {
       for (const QORBVHNodeConst& child : node.GetChildren()) _pending.push_back(&child);
       if (!node.IsLeaf()) continue;
       QORPolyOverlayFace* const face = _leaves.GetFace(node);
-      if (!face) return E_FAIL;
+      if (!face) Poly::ThrowExceptionHR(E_FAIL);
       _triangles.clear();
       for (const TreeLeaves::Item& item : _leaves.Read(node, *face).items)
         if (box.IsIntersecting(item.box, _tolerance)) _triangles.push_back(item.triangle);
-      if (!_triangles.empty() && FAILED(visit(face, _triangles))) return E_FAIL;
+      if (!_triangles.empty()) visit(face, _triangles);
     }
-    return S_OK;
   }
 
  private:
@@ -86,24 +86,27 @@ HRESULT OverlayOperandEdgesOnFaces(QORPolyBodyOverlay& overlay, int index, const
   if (!operand || operand->edges.empty()) return S_FALSE;
   TriangleSearch search(overlay, 1 - index, otherRoot);
   EdgeImprint imprint(overlay);
-  for (QORPolyOverlayEdge* edge : operand->edges) {
-    if (!edge->curve) continue;
+  const auto lay = [&](QORPolyOverlayEdge* edge) {
     imprint.SetEdge(edge->GetPolyEdge(), index);
     // Each bar searches for itself: the box of a long edge would hold most of the other operand.
-    HRESULT code = S_OK;
     for (const int vertex : QORPolyCurveVertexIterator(*edge->curve)) {
       int previous = 0, next = 0;
       edge->GetCurveNeighbours(vertex, previous, next);
-      if (next == 0 || FAILED(code)) break;
+      if (next == 0) break;
       QORMathBox box;
       for (const int end : {vertex, next}) box.AddInside(GetCellVertexPosition(edge, end));
-      code = search.Run(box, [&](QORPolyOverlayFace* face, std::span<const int> triangles) {
-        return imprint.AddFacePoints(face, triangles, vertex);
+      search.Run(box, [&](QORPolyOverlayFace* face, std::span<const int> triangles) {
+        imprint.AddFacePoints(face, triangles, vertex);
       });
     }
-    if (FAILED(imprint.Finalize()) || FAILED(code)) return E_FAIL;
-  }
-  return S_OK;
+    imprint.Finalize();
+  };
+  const HRESULT code = Poly::CodeOf([&] {
+    for (QORPolyOverlayEdge* edge : operand->edges)
+      if (edge->curve) lay(edge);
+  });
+  if (FAILED(code)) imprint.Cancel();
+  return code;
 }
 
 HRESULT OverlayOperandVerticesOnFaces(QORPolyBodyOverlay& overlay, int index,
@@ -112,18 +115,15 @@ HRESULT OverlayOperandVerticesOnFaces(QORPolyBodyOverlay& overlay, int index,
   if (!operand || operand->vertices.empty()) return S_FALSE;
   TriangleSearch search(overlay, 1 - index, otherRoot);
   VertexPointLocator locator(overlay);
-  const auto test = [&](QORPolyOverlayFace* face, std::span<const int> triangles) {
-    for (const int triangle : triangles)
-      if (FAILED(locator.TestTriangle(face, triangle))) return E_FAIL;
-    return S_OK;
-  };
-  for (const QORPolyOverlayVertex* vertex : operand->vertices) {
-    if (FAILED(locator.SetVertex(vertex->GetPolyVertex(), index)) ||
-        FAILED(search.Run(QORMathBox(vertex->position, vertex->position), test)))
-      return E_FAIL;
-    locator.Reset();
-  }
-  return S_OK;
+  return Poly::CodeOf([&] {
+    for (const QORPolyOverlayVertex* vertex : operand->vertices) {
+      locator.SetVertex(vertex->GetPolyVertex(), index);
+      search.Run(QORMathBox(vertex->position, vertex->position),
+                 [&](QORPolyOverlayFace* face, std::span<const int> triangles) {
+                   for (const int triangle : triangles) locator.TestTriangle(face, triangle);
+                 });
+    }
+  });
 }
 
 }  // namespace PolyOverlay

@@ -1,3 +1,13 @@
+// An edge of one operand has been found to lie on the other one at two places, A and B, and the straight
+// piece between them has to become a chain of points on that other mesh. Where one triangle holds both
+// places, or two neighbouring ones do, the chain is straight, with at most one point on the bar between them.
+// Elsewhere it follows the bars of the mesh, and `PointChainCollector::Refine` pulls it straight afterwards.
+//
+// The chain along bars is looked for in three ways, the cheapest first: a path that the overlay already knows
+// between the two clusters of tips; a greedy walk from B, which always steps to the neighbour nearest to A
+// and gives up at a dead end; and Dijkstra's shortest path from B. The last one always finds a way if there
+// is one, but it visits all vertices that are nearer to B than A is.
+
 #include "PolyOverlayRouting.h"
 
 #include <algorithm>

@@ -1,3 +1,14 @@
+// Within a tolerance an edge meets the other operand in many ways at once: on a triangle, along its sides, at
+// its corners. All these points and segments are entered on trial, and one chain is then chosen for each
+// stretch of the edge.
+//
+// The choice is a search for longest paths in a directed graph without cycles. The nodes are the points on
+// the edge in their order along it, the arcs are the segments between them, and one sweep along the edge
+// (`ChainSearch`) finds for each node the chain that reaches it from farthest back, by dynamic programming.
+// Of chains that begin at one place, that with the better score wins (`Preference`). Then the longest chain
+// is kept, what it covers is closed to the others, and what is left of these competes again. A sweep over n
+// points and m segments takes (n + m) log n steps.
+
 #include "PolyOverlayTentativeContacts.h"
 
 #include <algorithm>
@@ -5,6 +16,7 @@
 #include <map>
 #include <queue>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCoordinates.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
@@ -146,22 +158,22 @@ void TentativeContacts::Touch(QORPolyOverlayContact* contact, bool isNew) {
   if (_tentative.Set(contact)) _touched.push_back(contact);
 }
 
-HRESULT TentativeContacts::AddPoint(const QORPolyOverlayPoint& prototype, QORPolyOverlayPoint*& point) {
-  const HRESULT code = _overlay.AddPoint(prototype, point);
-  if (point) Touch(point, code == S_OK);
-  return code;
+QORPolyOverlayPoint* TentativeContacts::AddPoint(const QORPolyOverlayPoint& prototype) {
+  QORPolyOverlayPoint* point = nullptr;
+  const bool isNew = Poly::IsDone(_overlay.AddPoint(prototype, point));
+  if (point) Touch(point, isNew);
+  return point;
 }
 
-HRESULT TentativeContacts::AddSegment(QORPolyOverlayPoint* p, QORPolyOverlayPoint* q) {
+void TentativeContacts::AddSegment(QORPolyOverlayPoint* p, QORPolyOverlayPoint* q) {
+  if (p == q) return;
   QORPolyOverlaySegment* segment = nullptr;
-  const HRESULT code =
-      p == q ? S_FALSE : _overlay.AddSegmentBetweenPoints(p, q, nullptr, nullptr, false, segment);
-  if (segment) Touch(segment, code == S_OK);
-  return code;
+  const bool isNew = Poly::IsDone(_overlay.AddSegmentBetweenPoints(p, q, nullptr, nullptr, false, segment));
+  if (segment) Touch(segment, isNew);
 }
 
-HRESULT TentativeContacts::SelectChains(QORPolyOverlayEdge& edge, Preference preference) {
-  if (!edge.curve || edge.curve->GetFirstVertex() == 0) return S_FALSE;
+void TentativeContacts::SelectChains(QORPolyOverlayEdge& edge, Preference preference) {
+  if (!edge.curve || edge.curve->GetFirstVertex() == 0) return;
   const ChainSearch search(edge, *this, preference);
   const std::vector<Node>& nodes = search.nodes;
 
@@ -201,7 +213,6 @@ HRESULT TentativeContacts::SelectChains(QORPolyOverlayEdge& edge, Preference pre
     for (; n < std::ssize(nodes) && nodes[n].GetPlace() <= nodes[chain.end].GetPlace(); ++n)
       isCovered[n] = true;
   }
-  return nodes.empty() ? S_FALSE : S_OK;
 }
 
 void TentativeContacts::RemoveRest() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayKeyQueries.h"
@@ -84,18 +85,17 @@ double GetCurveParameter(const QORPolyCopoint& copoint) {
   return copoint.support && !copoint.support->IsTriangle() ? copoint.weight[2] : 0;
 }
 
-HRESULT MakeVertexTrianglePoint(const MergeSettings& settings, QORPolyOverlayFace* face, int triangle,
-                                QORPolyOverlayVertex* vertex, QORPolyOverlayPoint& point) {
+bool MakeVertexTrianglePoint(const MergeSettings& settings, QORPolyOverlayFace* face, int triangle,
+                             QORPolyOverlayVertex* vertex, QORPolyOverlayPoint& point) {
   int vertices[3];
   QORMathPoint corners[3];
-  if (const HRESULT code = GetTriangleVerticesAndPositions(face, triangle, vertices, corners); FAILED(code))
-    return code;
+  Poly::ThrowIfFailed(GetTriangleVerticesAndPositions(face, triangle, vertices, corners));
   Distances::Points at;
   if (Distances::SqDistanceMin_PointTriangle(vertex->position, corners, &at) > settings.squareTolerance)
-    return S_FALSE;
+    return false;
   QORPolyOverlayTip* const tip = vertex->GetOrAddTip(0);
   MakePoint(settings, GetSideIndex(vertex), tip, face->GetOrAddTriangle(triangle), at, point);
-  return S_OK;
+  return true;
 }
 
 HRESULT MakeTipElementPoint(const MergeSettings& settings, QORPolyOverlayTip* tip,
@@ -130,8 +130,8 @@ bool MakeTipTrianglePoint(const MergeSettings& settings, int side, QORPolyOverla
   return true;
 }
 
-HRESULT MakeBarBarPoints(const MergeSettings& settings, QORPolyOverlayCell* cellA, int a0, int a1,
-                         QORPolyOverlayCell* cellB, int b0, int b1, TolerantPoints& found) {
+void MakeBarBarPoints(const MergeSettings& settings, QORPolyOverlayCell* cellA, int a0, int a1,
+                      QORPolyOverlayCell* cellB, int b0, int b1, TolerantPoints& found) {
   const CellBar bars[2] = {{cellA, a0, a1}, {cellB, b0, b1}};
   const int sideOfA = GetSideIndex(cellA);
   found.count = 0;
@@ -151,18 +151,18 @@ HRESULT MakeBarBarPoints(const MergeSettings& settings, QORPolyOverlayCell* cell
       if (k == 0 || std::none_of(found.begin(), found.end(), isEqual)) ++found.count;
     }
   if (found.count == 0 && MakeCrossing(settings, sideOfA, bars[0], bars[1], found.points[0])) found.count = 1;
-  return found.count == 0 ? S_FALSE : S_OK;
 }
 
-HRESULT MakeTriangleBarPoints(const MergeSettings& settings, QORPolyOverlayFace* face, int number,
-                              QORPolyOverlayEdge* edge, int a, int b, TolerantPoints& found,
-                              bool distanceFirst) {
+void MakeTriangleBarPoints(const MergeSettings& settings, QORPolyOverlayFace* face, int number,
+                           QORPolyOverlayEdge* edge, int a, int b, TolerantPoints& found,
+                           bool distanceFirst) {
   found.count = 0;
   QORPolyOverlayTriangle* const triangle = face->GetOrAddTriangle(number);
   const QORIPolyCurveVertexWLayer* const lengths = edge->GetCurveParameterLayer();
-  if (!triangle || !lengths) return S_FALSE;
+  if (!triangle || !lengths) return;
   double low = 0, high = 0;
-  if (FAILED(lengths->Get(a, low)) || FAILED(lengths->Get(b, high))) return E_FAIL;
+  Poly::ThrowIfFailed(lengths->Get(a, low));
+  Poly::ThrowIfFailed(lengths->Get(b, high));
   // The first vertex of a closed curve holds the whole length, but begins the first bar.
   const int first = edge->curve->IsClosed() ? edge->curve->GetFirstVertex() : 0;
   if (a == first && edge->curve->GetNextVertex(a) == b) low = 0;
@@ -174,7 +174,7 @@ HRESULT MakeTriangleBarPoints(const MergeSettings& settings, QORPolyOverlayFace*
   const CellBar bar(edge, a, b);
   if (distanceFirst &&
       Distances::SqDistanceMin_SegmentTriangle(bar.GetSegment(), triangle->corner) > settings.squareTolerance)
-    return S_FALSE;
+    return;
 
   const int side = GetSideIndex(edge);
   const auto candidate = [&]() -> QORPolyOverlayPoint& { return found.points[found.count]; };
@@ -215,7 +215,6 @@ HRESULT MakeTriangleBarPoints(const MergeSettings& settings, QORPolyOverlayFace*
       keepIfBetweenEnds();
     }
   }
-  return found.count == 0 ? S_FALSE : S_OK;
 }
 
 void InsertPointByParameter(int side, TolerantPoints& found) {

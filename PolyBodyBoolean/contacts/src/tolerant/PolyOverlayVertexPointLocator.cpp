@@ -1,5 +1,6 @@
 #include "PolyOverlayVertexPointLocator.h"
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayTolerantPoints.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -8,36 +9,27 @@
 
 namespace PolyOverlay {
 
-HRESULT VertexPointLocator::SetVertex(QORPolyVertex* vertex, int operand) {
+void VertexPointLocator::SetVertex(QORPolyVertex* vertex, int operand) {
   _vertex = nullptr;
-  if (operand > 1 || !_overlay.GetOperand(operand)) return E_FAIL;
+  if (operand > 1 || !_overlay.GetOperand(operand)) Poly::ThrowExceptionHR(E_FAIL);
   QORPolyOverlayVertex* const cell = _overlay.GetOperand(operand)->GetOrAddVertexCell(vertex);
   if (cell && !(cell->tip && cell->tip->points)) _vertex = cell;
-  return S_OK;
 }
 
-HRESULT VertexPointLocator::TestTriangle(QORPolyOverlayFace* face, int triangle) {
-  if (!_vertex) return S_OK;
+void VertexPointLocator::TestTriangle(QORPolyOverlayFace* face, int triangle) {
   QORPolyOverlayPoint prototype;
-  const HRESULT code =
-      MakeVertexTrianglePoint(MergeSettings(_overlay.GetOptions()), face, triangle, _vertex, prototype);
-  if (code != S_OK) return code;
+  if (!_vertex ||
+      !MakeVertexTrianglePoint(MergeSettings(_overlay.GetOptions()), face, triangle, _vertex, prototype))
+    return;
   // Where the faces cross or overlap already, the vertex is dealt with there.
   const QORPolyOverlayElement* const support = prototype.GetSupport(1 - GetSideIndex(_vertex));
-  if (!support->IsTip() && (support->segments || support->patches)) return S_OK;
-  return FAILED(AddPoint(prototype)) ? E_FAIL : S_OK;
+  if (!support->IsTip() && (support->segments || support->patches)) return;
+  AddPoint(prototype);
 }
 
-HRESULT VertexPointLocator::AddPoint(const QORPolyOverlayPoint& prototype) {
+void VertexPointLocator::AddPoint(const QORPolyOverlayPoint& prototype) {
   QORPolyOverlayPoint* point = nullptr;
-  const HRESULT code = _overlay.AddPoint(prototype, point);
-  return point ? _points.Insert(point) : code;
-}
-
-HRESULT VertexPointLocator::Reset() {
-  _points.RemoveAll();
-  _vertex = nullptr;
-  return S_OK;
+  Poly::ThrowIfFailed(_overlay.AddPoint(prototype, point));
 }
 
 }  // namespace PolyOverlay
