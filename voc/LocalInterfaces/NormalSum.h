@@ -34,8 +34,8 @@ struct NormalSum {
 };
 
 /// Sums up the normals of the triangles around each vertex of a mesh, weighted by their angles there.
-/// Triangles without a normal have no say, and neither have those so thin that the rounding of their points
-/// turns them. A vertex that has only such triangles takes over what the nearest of their corners has.
+/// Triangles without a normal are left out, and so are those so thin that the rounding of their points turns
+/// their normal. A vertex that has only such triangles gets the sum of its nearest neighbour.
 ///
 /// `normals`, when given, writes the normals of a triangle at its three corners, in place of its own.
 std::vector<NormalSum> SumNormals(

@@ -1,3 +1,13 @@
+// The normals around each vertex are summed up with the angles of their triangles as weights, which makes the
+// sum independent of how a flat place is cut into triangles (the angle-weighted pseudonormal). Beside the sum
+// stands the matrix of the products of all normals n, the quadric of Garland and Heckbert: with it, `Improve`
+// finds the vector x that comes nearest to n * x = 1 for all of them, in the sense of least squares.
+//
+// The normal of a thin triangle is mostly rounding, so thin triangles are set aside at first. A vertex that
+// has no other triangles takes the sum of its nearest neighbour; these sums spread from the sound triangles
+// until nothing changes. The cost is linear but for chains of thin triangles, which are followed step by
+// step.
+
 #include "NormalSum.h"
 
 #include <array>
@@ -29,16 +39,17 @@ bool IsThin(const Points& p) {
   return ((p[1] - p[0]) ^ (p[2] - p[0])).Norm() * MostTurn <= rounding * longest;
 }
 
-/// A triangle at a vertex that has no say there.
-struct Silent {
+/// One corner of a thin triangle.
+struct ThinCorner {
   std::array<int, 3> corners;  ///< the vertex first
   Points points;
   QORMathVector normal;
   double angle;
 };
 
-/// Takes over the sum of the nearest corner that has one. Returns false if there is none.
-bool TakeOver(const Silent& triangle, std::vector<NormalSum>& sums) {
+/// Gives the vertex the sum of the nearer of the two other corners that has one, scaled to the weight of this
+/// triangle. Returns false if neither has.
+bool TakeOver(const ThinCorner& triangle, std::vector<NormalSum>& sums) {
   const auto& [vertex, b, c] = triangle.corners;
   const auto& p = triangle.points;
   const bool isNearC = (p[2] - p[0]).SquareNorm() < (p[1] - p[0]).SquareNorm();
@@ -102,7 +113,7 @@ QORMathVector NormalSum::Improve(const QORMathVector& way) const {
 std::vector<NormalSum> SumNormals(const QORIPolyMesh& mesh,
                                   const std::function<void(int, QORMathVector[3])>& normals) {
   std::vector<NormalSum> sums(mesh.GetMaxVertexIndex() + 1);
-  std::vector<Silent> silent;
+  std::vector<ThinCorner> thin;
   for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
     int corners[3];
     Points p;
@@ -118,23 +129,24 @@ std::vector<NormalSum> SumNormals(const QORIPolyMesh& mesh,
       const int next = (k + 1) % 3, last = (k + 2) % 3;
       const double angle = (p[next] - p[k]).GetAngleTo(p[last] - p[k]);
       if (isThin)
-        silent.push_back(
-            {{corners[k], corners[next], corners[last]}, {p[k], p[next], p[last]}, own[k], angle});
+        thin.push_back({{corners[k], corners[next], corners[last]}, {p[k], p[next], p[last]}, own[k], angle});
       else if (own[k] != QORMathVector())
         sums[corners[k]].Add(own[k], angle);
     }
   }
 
-  std::erase_if(silent, [&](const Silent& each) { return sums[each.corners[0]].weights > 0; });
-  for (std::size_t before = 0; before != silent.size();) {
-    before = silent.size();
-    std::erase_if(silent, [&](const Silent& each) {
-      return sums[each.corners[0]].weights > 0 || TakeOver(each, sums);
+  std::erase_if(thin, [&](const ThinCorner& corner) { return sums[corner.corners[0]].weights > 0; });
+  for (std::size_t before = 0; before != thin.size();) {
+    before = thin.size();
+    std::erase_if(thin, [&](const ThinCorner& corner) {
+      return sums[corner.corners[0]].weights > 0 || TakeOver(corner, sums);
     });
   }
-  // What is thin all over goes by its own normals, unless another face around the point knows better.
-  constexpr double Whisper = 1e-9;
-  for (const Silent& each : silent) sums[each.corners[0]].Add(each.normal, Whisper * each.angle);
+  // A face that consists of thin triangles only has to go by their normals. Their weights are so small that
+  // any sound face around the same point outweighs them when the caller adds up the faces.
+  constexpr double UnreliableWeight = 1e-9;
+  for (const ThinCorner& corner : thin)
+    sums[corner.corners[0]].Add(corner.normal, UnreliableWeight * corner.angle);
   return sums;
 }
 

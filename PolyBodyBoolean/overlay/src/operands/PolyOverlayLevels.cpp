@@ -111,7 +111,7 @@ std::uint32_t GetSplitterLevel(const QORSoftwareConfiguration* configuration) {
 
 std::uint32_t GetHWOLevel(const QORSoftwareConfiguration* configuration) {
   using enum HWOLevel;
-  // Fans are always inflated less: the switch "HWOLessInflateFan" has no say.
+  // Fans are always inflated less: the switch "HWOLessInflateFan" changes nothing.
   static const std::uint64_t switched = Bit(LessInflateFan) | Bit(AgressiveMerge, IsOn("HWOAgressiveMerge")) |
                                         Bit(NoFreeBorder, IsOn("HWONoFreeBorder")) |
                                         Bit(NMInflateImplicit, IsOn("HWONMInflateImplicit"));

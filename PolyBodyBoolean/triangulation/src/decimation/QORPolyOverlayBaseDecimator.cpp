@@ -1,3 +1,9 @@
+// One collapse moves a set of tips to one place. Of the triangles around them, those with two or three
+// corners in the set vanish, and those with one corner move. The test looks up what lies near the moved
+// triangles in the overlay's tree and asks the exact intersector whether a pair crosses, so it costs a
+// logarithm for each triangle that moves. The tree learns of the changes as they are made, and is built anew
+// after many.
+
 #include "QORPolyOverlayBaseDecimator.h"
 
 #include <algorithm>

@@ -1,3 +1,13 @@
+// A pass with a tolerance finds pairs of tips that should become one. Merged pair by pair, a chain of such
+// pairs could draw a tip far away. So the pairs are the bars of a graph whose nodes are collapsed as stars:
+// one node pulls all its neighbours onto itself, and these leave the graph with all their bars, so that no
+// tip moves twice. The node with the fewest bars, its valence, comes first, because it has the fewest other
+// choices.
+//
+// A collapse that would make triangles cross is put off. `_blockedBy` remembers the two triangles that are in
+// the way, and the node is tried again once one of them changes. When only such nodes are left, they collapse
+// all the same.
+
 #include "QORPolyOverlayValenceDecimator.h"
 
 #include <algorithm>

@@ -1,3 +1,15 @@
+// When sheets are joined within a tolerance, a tip may have contacts to several others, and can move to only
+// one of them. This file decides which contacts of a pass are made good. The segments between borders are
+// linked to *curves*, chains without a branch, and the curves are taken greedily, the longest first. One that
+// is taken says of each contact which side stays and which one moves onto it. It dooms all contacts of other
+// curves that would move what stays or that rest on what moves. What is left of these curves goes back into
+// the queue as new, shorter ones, and the next pass finds the doomed contacts again between the elements as
+// they then lie.
+//
+// The queue is a set in the order `ComesFirst`. Length comes first, then the width of the gap, and at last
+// numbers, so that symmetric models give the same answer on every run. Each segment is built into a curve
+// again whenever its curve has lost one, which makes the cost quadratic in the length of a curve at worst.
+
 #include "PolyOverlayCurveRegularizer.h"
 
 #include <algorithm>

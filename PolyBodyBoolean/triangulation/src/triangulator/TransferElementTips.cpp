@@ -1,4 +1,11 @@
-// The image of a tip on the other side of a segment or a patch.
+// The image of a tip on the other side of a segment or a patch. Three things are tried in this order: a tip
+// that is known to coincide with it there; a tip that lies at the same place within the tolerance of the
+// weights; and a new one.
+//
+// Across a segment the place is found by the share of the bar's length. Across a patch, which is a polygon
+// with the same number of corners on both triangles, it is found by mean value coordinates (Floater): the
+// place is written as a weighted mean of the corners on this side, and the same weights are given to the
+// corners on the other side. `own` is the element from which we come and `mate` the one across.
 
 #include "QORPolyOverlayTriangulatorTransferElement.h"
 
