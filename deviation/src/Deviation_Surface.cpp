@@ -1,3 +1,14 @@
+// Finds the point of a surface that is nearest to a given point, and on which side of the surface that one
+// lies. The search is a branch and bound over the tree of boxes: the nearer child first, and no node that is
+// farther away than the best triangle so far. Callers ask for points in the order of a tree of their own. So
+// the triangle that was found for the last point is tried first, and then most nodes are dropped at once.
+// Slabs along a direction, where the tree has them, drop nodes of slanted surfaces whose boxes overlap.
+//
+// On an edge or a corner the nearest triangle alone does not tell the side. There the normals of all
+// triangles at the place are summed up with their angles as weights, the pseudonormal of Baerentzen and
+// Aanaes. Where triangles are so small that rounding cannot tell which of them hold the place, their areas
+// within a tiny ball around it are the weights instead.
+
 #include "Deviation_Surface.h"
 
 #include <algorithm>

@@ -1,3 +1,13 @@
+// A body that moves through given positions sweeps over a volume. Its border consists of two kinds of pieces.
+// *Elbows* are triangles of the body at one of its positions, kept where they do not dive into what is swept
+// before or after. *Silhouettes* are quads that a bar sweeps between two positions; they arise where one of
+// the bar's two triangles faces the motion and the other one does not, like the outline of a shape that is
+// seen along the motion. Free borders of the mesh sweep quads everywhere.
+//
+// The pieces are decided one by one and not cut along each other. So the result encloses the swept volume,
+// but may cross itself inside. A normal times a motion tells which way a triangle faces. The cost is the
+// number of triangles times the number of positions.
+
 #include "QORPolyBodySweptVolumeOper.h"
 
 #include <algorithm>

@@ -1,3 +1,11 @@
+// Says how much of a face or an edge a contact covers, and how far it reaches from the border of the cell, by
+// which filters tell a true contact from a narrow strip along an edge. The reach is the largest distance of a
+// point of the contact from those parts of its outline that lie on the border of the face. It is sampled: the
+// vertices are measured, and six places on each side of a triangle.
+//
+// The bars of the face's border lie in a tree. A distance is only computed where the last one does not rule
+// out already that it is larger than the largest so far.
+
 #include "ContactMeasures.h"
 
 #include <algorithm>

@@ -1,3 +1,13 @@
+// Unites, within one triangle, the parts of it on which triangles of another cell lie. Each part is a convex
+// polygon of tips, whose corners come in any order, so Andrew's monotone chain sorts them first. The sides of
+// all polygons are then added up with signs: a side that two neighbours share appears once in each direction
+// and cancels. What is left is drawn as a planar graph with winding numbers, and the bars between covered and
+// free faces of that graph are the border of the contact.
+//
+// All places are in the chart of the triangle: u and v are the weights of its second and third corner. A
+// `multiplicity` says how often the border runs from the tip with the lower id to the other one; 0 keeps a
+// line that only cuts.
+
 #include "FaceOverlapQuery.h"
 
 #include <algorithm>

@@ -1,3 +1,9 @@
+// Collapses the bars of a body one at a time, the cheapest first, as long as the filters accept one. A
+// *manager* orders the queue; with a length that is the length of the bar. A bar enters only if it can
+// collapse now. So after each collapse the bars around the place that stays are asked again, and those at it
+// enter anew, since they have new lengths and new names. Each collapse costs as much as the triangles around
+// its two ends, and the queue a logarithm.
+
 #include "QORPolyBodyBarCollapse.h"
 
 #include "BarOpsBarEditor.h"

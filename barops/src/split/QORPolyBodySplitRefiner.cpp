@@ -1,3 +1,12 @@
+// Splits the bars of a body one at a time, the longest first if the refiner was made from a length, until no
+// filter accepts one any more. The bars wait in a queue that is ordered by a *manager*. A split makes up to
+// four new bars around the new vertex, and these enter the queue. With the longest bar first this is Rivara's
+// longest-edge refinement, which keeps angles from getting ever smaller.
+//
+// Two kinds of bars would be split without an end, and are dropped: those beside a flat triangle whose long
+// side may not be split, and those that are so short for their distance from the origin that doubles have no
+// number near their middle.
+
 #include "QORPolyBodySplitRefiner.h"
 
 #include <algorithm>

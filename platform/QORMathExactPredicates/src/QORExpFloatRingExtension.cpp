@@ -1,3 +1,12 @@
+// Numbers of any length with a binary exponent. Sums, differences and products of doubles are dyadic
+// fractions, so they can be held without any error as a whole number times a power of two, and a sign is
+// exact. This file has the arithmetic by hand, in words of 64 bits, the lowest first: schoolbook methods,
+// since nearly all numbers have fewer than eight words. `Quotient` divides only once, at the end, and rounds
+// to the nearest double.
+//
+// The lowest bit of a double's mantissa is made the lowest bit of its first word, so that small whole numbers
+// stay short. Only `Trim` drops zeros at the upper end; zeros at the lower end stay.
+
 #include "QORExpFloatRingExtension.h"
 
 #include <algorithm>

@@ -1,3 +1,12 @@
+// Bounds the distance between two boxes that are turned to fit their triangles, and between the triangles in
+// them, from below. For boxes it is the separating axis test of Gottschalk, Lin and Manocha, which also adds
+// up the gaps along the three axes of one box to a distance. The bound may be too small, never too large.
+//
+// Box A is the frame: `r[i][j]` is the product of its axis i and axis j of box B, `t` the way from the centre
+// of A to that of B, `a` and `b` their half lengths. Triangles are tested in floats, four of a leaf at a
+// time, against the plane of the other triangle and the planes upright on its edges. `_margin` covers the
+// rounding of the placements, and `GetFloatMargin` that of the floats.
+
 #include "PolyFittedPair.h"
 
 #include <algorithm>

@@ -1,3 +1,14 @@
+// Takes a heap of triangles apart into the surfaces of which it consists, and tells which of these are inside
+// out. Two triangles belong to one piece when they alone meet at a bar and run along it in opposite
+// directions; pieces that are open at the same bar are joined as long as that closes something. All is done
+// by sorting the sides of the triangles by their bars and by union-find over the triangles, in n log n steps.
+//
+// Whether a shell is turned follows from the sign of its volume and from where it lies: a cavity has to be
+// turned the other way round than the shell around it. So `Surroundings` sends 64 parallel lines through each
+// shell and adds up how much of their length inside it lies within which other shells. An open shell has no
+// volume. Its borders are closed by imaginary cones from one point (*lids*), whose areas tell how much is
+// missing.
+
 #include "PolyMeshShells.h"
 
 #include <algorithm>

@@ -1,3 +1,14 @@
+// Before a split, the two operands have been cut along each other, and space is divided into regions
+// (*partitions*), each with a number. This file decides which regions of the operand to be divided, the
+// *split*, lie on which side of the *tool*. The rule that picks triangles afterwards reads only winding
+// numbers, so the decision is written into these: in the end the tool has -1 on its one side and +1 on the
+// other, and the split encloses just the volumes that are to be divided.
+//
+// It takes three steps. The split is numbered by itself, and parts of it that are twisted inside out are
+// merged into their neighbours. Then triangles of the tool that lie outside are switched off, and slivers
+// that tolerances have left. At last the side is flooded through all regions between which no triangle of the
+// tool stands (`PropagateOnConnexeVolumes`); a region that is reached from both sides is an error.
+
 #include "PolyOverlaySplitSides.h"
 
 #include <algorithm>

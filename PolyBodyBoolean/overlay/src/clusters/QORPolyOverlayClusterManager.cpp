@@ -1,3 +1,11 @@
+// Tips that a chain of points joins are one class. Each new point may join two classes, as in a union-find,
+// but members are also removed one by one, and callers want to go through them. So every member maps to a
+// shared record of its class, and a join moves the members of one record to the other. Pairs that are joined
+// only to each other are by far the most frequent and need no record: their one point tells the same.
+//
+// A cluster lives as long as a member maps to it. A cluster of tips and one of bars may be linked, when a
+// segment has a bar on one side and has shrunk to a tip on the other.
+
 #include "QORPolyOverlayClusterManager.h"
 
 #include "PolyOverlayContactQueries.h"
@@ -6,9 +14,6 @@
 #include "QORPolyBodyOverlay.h"
 
 using namespace PolyOverlay;
-
-// A cluster lives as long as a member maps to it. A cluster of tips and one of bars may be linked, when a
-// segment has a bar on one side and has shrunk to a tip on the other.
 
 namespace {
 
