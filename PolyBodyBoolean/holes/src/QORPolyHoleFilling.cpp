@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "CloseHoles.h"
 #include "QORFrontRule.h"
 #include "QORIPolyHoleBoundary.h"
 #include "QORIPolyMesh.h"
@@ -90,6 +91,7 @@ HRESULT QORPolyHoleFilling::AddBoundary(QORIPolyHoleBoundary& boundary) {
 
 HRESULT QORPolyHoleFilling::Run(QORIPolyMesh& mesh) {
   if (!Poly::IsEditable(&mesh)) return E_FAIL;
+  if (_boundaries.empty()) return Poly::Holes::CloseHoles(mesh, _progress, _nbOpenSides);
   QORFront front(mesh.GetVertexPositionConstLayer());
   HRESULT result = AddBoundariesToMeshAndFront(mesh, front);
   if (SUCCEEDED(result)) {

@@ -132,6 +132,60 @@ TEST(HoleFilling, TellsOfAHoleThatNoRuleFitsAndRefusesUnfitMeshes) {
   }
 }
 
+/// A plate of 12 x 12 x 4 with a square bore of 4 x 4 in its middle.
+Soup BoredPlate() {
+  Soup plate;
+  for (const double inset : {0.0, 4.0})
+    for (const double z : {0.0, 4.0})
+      plate.points.insert(
+          plate.points.end(),
+          {{inset, inset, z}, {12 - inset, inset, z}, {12 - inset, 12 - inset, z}, {inset, 12 - inset, z}});
+  const auto addSquare = [&](int a, int b, int c, int d) {
+    plate.triangles.insert(plate.triangles.end(), {{a, b, c}, {a, c, d}});
+  };
+  for (int i = 0; i < 4; ++i) {
+    const int next = (i + 1) % 4;
+    addSquare(i, next, 4 + next, 4 + i);
+    addSquare(8 + next, 8 + i, 12 + i, 12 + next);
+    addSquare(next, i, 8 + i, 8 + next);
+    addSquare(4 + i, 4 + next, 12 + next, 12 + i);
+  }
+  return plate;
+}
+
+TEST(HoleFilling, MissingFacesComeBackWhereTheRimsTellThem) {
+  struct Case {
+    const char* missing;
+    std::function<bool(const QORMathPoint&)> isMissing;
+    bool isTold = true;
+  };
+  const auto isInBore = [](const QORMathPoint& p) {
+    return std::max(std::abs(p.x - 6), std::abs(p.y - 6)) <= 2;
+  };
+  const Case cases[] = {
+      {"the top around the bore", [](const QORMathPoint& p) { return p.z == 4; }},
+      {"top and bottom", [](const QORMathPoint& p) { return p.z == 4 || p.z == 0; }},
+      {"the walls of the bore", isInBore},
+      {"one of these walls", [&](const QORMathPoint& p) { return isInBore(p) && p.x == 4; }},
+      {"three of them", [&](const QORMathPoint& p) { return isInBore(p) && p.x != 4; }},
+      {"two sides that adjoin", [](const QORMathPoint& p) { return p.x == 0 || p.y == 0; }},
+      {"a side and the top", [](const QORMathPoint& p) { return p.x == 0 || p.z == 4; }},
+      {"a corner", [](const QORMathPoint& p) { return p.x == 0 || p.y == 0 || p.z == 4; }, false}};
+  Random random(3);
+  for (const Case& c : cases)
+    for (const bool isMoved : {false, true}) {
+      SCOPED_TRACE(c.missing);
+      const Soup open = WithHole(BoredPlate(), c.isMissing);
+      const auto mesh = MakeMesh(isMoved ? Shuffled(Moved(open, RandomMotion(random)), random) : open);
+      QORPolyHoleFilling filling;
+      EXPECT_EQ(filling.Run(*mesh), S_OK);
+      EXPECT_EQ(filling.GetNbOpenSides() == 0, c.isTold);
+      if (!c.isTold) continue;
+      EXPECT_TRUE(IsManifold(ToSoup(*mesh)));
+      EXPECT_NEAR(Volume(ToSoup(*mesh)), 12 * 12 * 4 - 4 * 4 * 4, 1e-9);
+    }
+}
+
 TEST(HoleFilling, StopsWheneverItIsAsked) {
   struct Steps : QORPolyHoleFilling::Observer {
     void BeginHoleFilling(QORIPolyMesh&) override { events += 'H'; }

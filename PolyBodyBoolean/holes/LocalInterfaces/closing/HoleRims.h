@@ -1,0 +1,76 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "QORMathBox.h"
+
+class QORIPolyMesh;
+
+namespace Poly::Holes {
+
+/// Three vertices of a mesh.
+using Triangle = std::array<int, 3>;
+/// Triangles that may close a hole.
+using Patch = std::vector<Triangle>;
+
+/// A cosine above which a triangle continues another one, without an edge between them.
+constexpr double Continuing = 0.99;
+/// A cosine above which two triangles lie in one plane.
+constexpr double InOnePlane = 1 - 1e-6;
+/// How far the points of a flat face may lie from its plane, as a share of the rim's length. Files with six
+/// digits are no flatter.
+constexpr double Flatness = 1e-4;
+
+int CountTrianglesAtBar(const QORIPolyMesh& mesh, int a, int b);
+/// Returns the bars with a single triangle, from vertex to vertex as a patch there has to run.
+std::multimap<int, int> FindFreeSides(const QORIPolyMesh& mesh);
+
+/// Answers questions about a mesh with holes.
+class OpenSurface {
+ public:
+  explicit OpenSurface(const QORIPolyMesh& mesh);
+
+  const QORIPolyMesh& GetMesh() const { return _mesh; }
+  QORMathPoint At(int vertex) const;
+  QORMathVector GetNormal(const Triangle& triangle) const;
+  /// Returns the normal of the first triangle at a bar, or a null vector if it has none.
+  QORMathVector GetNormalAtBar(int a, int b) const;
+  /// The normal of each triangle around a vertex.
+  std::vector<QORMathVector> GetNormalsAround(int vertex) const;
+  /// Whether the face beside a free side ends there, so that no patch may continue it in its plane. Parts are
+  /// designed so that vertices lie on edges only. Unless the surface has others, a patch that would leave
+  /// vertices in the midst of a flat face is wrong.
+  bool EndsAtSide(int a, int b) const { return _hasVerticesOnEdgesOnly && IsFlatAt(a) && IsFlatAt(b); }
+  /// `length` is that of the rim.
+  bool IsInPlane(int vertex, const QORMathPoint& origin, const QORMathVector& normal, double length) const;
+
+ private:
+  /// Whether all triangles around a vertex lie in one plane.
+  bool IsFlatAt(int vertex) const;
+
+  const QORIPolyMesh& _mesh;
+  bool _hasVerticesOnEdgesOnly = true;
+};
+
+/// A closed loop of free sides, which passes no vertex twice.
+struct HoleRim {
+  HoleRim(const OpenSurface& surface, std::vector<int> loop);
+
+  bool IsInPlaneOf(const OpenSurface& surface, const HoleRim& other) const {
+    return surface.IsInPlane(vertices[0], surface.At(other.vertices[0]), other.normal, other.length);
+  }
+
+  std::vector<int> vertices;          ///< as a patch has to run
+  std::vector<QORMathVector> beyond;  ///< the normal of the surface at the side after each vertex
+  QORMathVector normal;               ///< of a flat lid
+  QORMathBox box;
+  double length = 0;
+  bool isFlat = false;
+};
+
+std::vector<HoleRim> FindHoleRims(const OpenSurface& surface);
+
+}  // namespace Poly::Holes

@@ -1,0 +1,102 @@
+#include "BendSearch.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Poly::Holes {
+
+namespace {
+
+/// Beside the cheapest way, a few that may fit better to what comes before the chord.
+constexpr std::size_t MostWays = 4;
+/// Where nothing bends, this angle at each side prefers the patch with the shortest ones.
+constexpr double LeastBend = 1e-3;
+
+}  // namespace
+
+BendSearch::BendSearch(std::vector<QORMathPoint> points, std::vector<Side> sides,
+                       std::function<bool(int, int)> isFree)
+    : _points(std::move(points)),
+      _sides(std::move(sides)),
+      _isFree(std::move(isFree)),
+      _ways(_points.size() * _points.size()) {}
+
+Patch BendSearch::Run() {
+  const int count = static_cast<int>(_points.size());
+  for (int i = 0; i + 1 < count; ++i) At(i, i + 1).push_back({0, _sides[i].beyond});
+  for (int length = 2; length < count; ++length)
+    for (int i = 0; i + length < count; ++i) FindWays(i, i + length);
+
+  Patch patch;
+  if (At(0, count - 1).empty()) return patch;
+  struct Chord {
+    int i, j, way;
+  };
+  for (std::vector<Chord> chords{{0, count - 1, 0}}; !chords.empty();) {
+    const auto [i, j, number] = chords.back();
+    chords.pop_back();
+    const Way& way = At(i, j)[number];
+    if (way.apex == 0) continue;
+    patch.push_back({i, way.apex, j});
+    chords.push_back({i, way.apex, way.first});
+    chords.push_back({way.apex, j, way.second});
+  }
+  return patch;
+}
+
+void BendSearch::FindWays(int i, int j) {
+  const bool isSide = j - i == std::ssize(_points) - 1;  // the last one, after which the loop is closed
+  if (!isSide && !_isFree(i, j)) return;
+  const std::vector<Way>& ways = At(i, j);
+  for (int k = i + 1; k < j; ++k) {
+    const std::vector<Way>&first = At(i, k), &second = At(k, j);
+    if (first.empty() || second.empty()) continue;
+    if (ways.size() == MostWays && first[0].cost + second[0].cost >= ways.back().cost) continue;
+    const QORMathVector normal = ((_points[k] - _points[i]) ^ (_points[j] - _points[i])).Normalized();
+    const auto crossesEdge = [&](int side) {
+      return _sides[side].isEdge && normal * _sides[side].beyond > InOnePlane;
+    };
+    if ((k == i + 1 && crossesEdge(i)) || (j == k + 1 && crossesEdge(k)) || (isSide && crossesEdge(j)))
+      continue;
+    AddWays(i, k, j, normal);
+  }
+}
+
+void BendSearch::AddWays(int i, int k, int j, const QORMathVector& normal) {
+  std::vector<Way>& ways = At(i, j);
+  const std::vector<Way>&first = At(i, k), &second = At(k, j);
+  const int count = static_cast<int>(_points.size());
+  for (std::size_t a = 0; a < first.size(); ++a)
+    for (std::size_t b = 0; b < second.size(); ++b) {
+      const bool continuesFirst = normal * first[a].normal > Continuing;
+      const bool continuesSecond = normal * second[b].normal > Continuing;
+      if (!(first[a].isContinued || continuesFirst) || !(second[b].isContinued || continuesSecond)) continue;
+      Way way{first[a].cost + second[b].cost,
+              normal,
+              continuesFirst || continuesSecond,
+              k,
+              static_cast<int>(a),
+              static_cast<int>(b)};
+      way.cost += GetBend(i, k, normal, first[a].normal) + GetBend(k, j, normal, second[b].normal);
+      if (j - i == count - 1) {
+        way.cost += GetBend(i, j, normal, _sides[j].beyond);
+        // A single triangle may be a face of its own.
+        if (!way.isContinued && normal * _sides[j].beyond <= Continuing && count > 3) continue;
+      }
+      const auto alike = std::ranges::find_if(ways, [&](const Way& other) {
+        return other.isContinued == way.isContinued && other.normal * normal > Continuing;
+      });
+      if (alike != ways.end()) {
+        if (alike->cost <= way.cost) continue;
+        ways.erase(alike);
+      }
+      ways.insert(std::ranges::upper_bound(ways, way.cost, {}, &Way::cost), way);
+      if (ways.size() > MostWays) ways.pop_back();
+    }
+}
+
+double BendSearch::GetBend(int i, int j, const QORMathVector& a, const QORMathVector& b) const {
+  return (std::acos(std::clamp(a * b, -1.0, 1.0)) + LeastBend) * _points[i].DistanceTo(_points[j]);
+}
+
+}  // namespace Poly::Holes

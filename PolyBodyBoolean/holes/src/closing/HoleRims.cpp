@@ -1,0 +1,114 @@
+#include "HoleRims.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QORIPolyMesh.h"
+#include "QORIPolyMeshTriangleIterator.h"
+
+namespace Poly::Holes {
+
+int CountTrianglesAtBar(const QORIPolyMesh& mesh, int a, int b) {
+  QORRawCollint triangles;
+  mesh.GetTriangleNeighborsOfBar(a, b, triangles);
+  return static_cast<int>(triangles.Size());
+}
+
+std::multimap<int, int> FindFreeSides(const QORIPolyMesh& mesh) {
+  std::multimap<int, int> sides;
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    Triangle corners;
+    mesh.GetTriangle(triangle, corners.data());
+    for (int k = 0; k < 3; ++k)
+      if (const int from = corners[k], to = corners[(k + 1) % 3]; CountTrianglesAtBar(mesh, from, to) == 1)
+        sides.emplace(to, from);
+  }
+  return sides;
+}
+
+OpenSurface::OpenSurface(const QORIPolyMesh& mesh) : _mesh(mesh) {
+  const std::multimap<int, int> freeSides = FindFreeSides(mesh);
+  // An even number of free sides leaves each vertex on a rim, one of them towards the hole.
+  for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex() && _hasVerticesOnEdgesOnly; ++vertex)
+    _hasVerticesOnEdgesOnly = freeSides.contains(vertex) || !IsFlatAt(vertex);
+}
+
+QORMathPoint OpenSurface::At(int vertex) const {
+  QORMathPoint position;
+  _mesh.GetVertexPosition(vertex, position);
+  return position;
+}
+
+QORMathVector OpenSurface::GetNormal(const Triangle& triangle) const {
+  const QORMathPoint origin = At(triangle[0]);
+  return ((At(triangle[1]) - origin) ^ (At(triangle[2]) - origin)).Normalized();
+}
+
+QORMathVector OpenSurface::GetNormalAtBar(int a, int b) const {
+  QORRawCollint triangles;
+  _mesh.GetTriangleNeighborsOfBar(a, b, triangles);
+  if (triangles.Size() == 0) return {};
+  Triangle corners;
+  _mesh.GetTriangle(*triangles.begin(), corners.data());
+  return GetNormal(corners);
+}
+
+std::vector<QORMathVector> OpenSurface::GetNormalsAround(int vertex) const {
+  QORRawCollint triangles;
+  _mesh.GetTriangleNeighborsOfVertex(vertex, triangles);
+  std::vector<QORMathVector> normals;
+  for (const int triangle : triangles) {
+    Triangle corners;
+    _mesh.GetTriangle(triangle, corners.data());
+    normals.push_back(GetNormal(corners));
+  }
+  return normals;
+}
+
+bool OpenSurface::IsFlatAt(int vertex) const {
+  const std::vector<QORMathVector> normals = GetNormalsAround(vertex);
+  return !normals.empty() && std::ranges::all_of(normals, [&](const QORMathVector& normal) {
+    return normal * normals[0] > InOnePlane;
+  });
+}
+
+bool OpenSurface::IsInPlane(int vertex, const QORMathPoint& origin, const QORMathVector& normal,
+                            double length) const {
+  return std::abs((At(vertex) - origin) * normal) <= Flatness * length;
+}
+
+HoleRim::HoleRim(const OpenSurface& surface, std::vector<int> loop) : vertices(std::move(loop)) {
+  const QORMathPoint origin = surface.At(vertices[0]);
+  for (std::size_t i = 0; i < vertices.size(); ++i) {
+    const int next = vertices[(i + 1) % vertices.size()];
+    const QORMathPoint here = surface.At(vertices[i]), there = surface.At(next);
+    box.AddInside(here);
+    length += here.DistanceTo(there);
+    normal += (here - origin) ^ (there - origin);
+    beyond.push_back(surface.GetNormalAtBar(vertices[i], next));
+  }
+  normal.Normalize();
+  isFlat = std::ranges::all_of(vertices,
+                               [&](int vertex) { return surface.IsInPlane(vertex, origin, normal, length); });
+}
+
+std::vector<HoleRim> FindHoleRims(const OpenSurface& surface) {
+  std::multimap<int, int> sides = FindFreeSides(surface.GetMesh());
+  std::vector<HoleRim> rims;
+  // Follows the sides, and cuts off a loop wherever the way meets itself.
+  for (std::vector<int> way; !sides.empty();) {
+    if (way.empty()) way.push_back(sides.begin()->first);
+    const auto side = sides.extract(way.back());
+    if (!side) {  // no loop goes on from here
+      way.clear();
+      continue;
+    }
+    const auto start = std::ranges::find(way, side.mapped());
+    if (start != way.end()) rims.emplace_back(surface, std::vector<int>(start, way.end()));
+    way.erase(start, way.end());
+    way.push_back(side.mapped());
+  }
+  return rims;
+}
+
+}  // namespace Poly::Holes
