@@ -7,9 +7,8 @@
 class QORPolyPathPlanningBIHTree : public QORBIHTree {
  public:
   /// `effort` is the share of the usual size at which the tree is exhausted.
-  explicit QORPolyPathPlanningBIHTree(double effort) {
-    _mostItems = static_cast<std::size_t>(effort * MostItems);
-  }
+  explicit QORPolyPathPlanningBIHTree(double effort) { _mostItems = SizeFor(effort); }
+  static std::size_t SizeFor(double effort) { return static_cast<std::size_t>(effort * MostItems); }
   QORPolyPathPlanningBIHNode* GetRoot() const {
     return static_cast<QORPolyPathPlanningBIHNode*>(QORBIHTree::GetRoot());
   }

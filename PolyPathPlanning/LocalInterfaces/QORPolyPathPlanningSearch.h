@@ -17,6 +17,8 @@ class QORPolyPathPlanningSearch {
                             const QORMathPoint& target)
       : _tree(tree), _start(start), _target(target) {}
 
+  /// Returns true if both points lie in free cells.
+  bool AreEndsFree() const { return Locate(_start) && Locate(_target); }
   /// Writes the way. Returns S_FALSE if there is none, and E_FAIL if one of the points lies in no free cell.
   HRESULT Run(QORPolyPathPlanningPath& path);
 

@@ -30,6 +30,8 @@ class QOR_EXPORT QORBIHTree {
   /// gigabyte. Nodes that are not yet expanded then become leaves, so what is free is still right, but there
   /// may be more of it.
   bool IsExhausted() const { return _nbItems > _mostItems; }
+  /// Returns the number of nodes, and of contents that they have refined.
+  std::size_t Size() const { return _nbItems; }
 
  protected:
   void ExpandAll(QORBIHNode* node);

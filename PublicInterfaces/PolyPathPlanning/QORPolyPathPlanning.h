@@ -8,6 +8,10 @@
 
 class QORPolyPathPlanningBIHTree;
 
+namespace Poly::Planning {
+class ClosedSkins;
+}
+
 /// Finds a way for a point among bodies, which it passes at a distance of at least the tolerance. Only their
 /// surfaces are in the way: the inside of a closed body is as free as the outside. Gaps and points that keep
 /// less than about five times the tolerance from a surface may count as occupied. Space is explored as far as
@@ -36,9 +40,12 @@ class QOR_EXPORT QORPolyPathPlanning {
   struct PlacedBody {
     zul::SharedPtr<QORPolyBody> body;
     QORMathTransformation placement;
+    QORMathBox extent;                                         ///< empty until the body is read
+    std::shared_ptr<const Poly::Planning::ClosedSkins> skins;  ///< null until somebody needs them
   };
 
   bool MeasureBodies();
+  bool AreSeparated(const QORMathPoint& start, const QORMathPoint& target);
   HRESULT Search(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
                  double tolerance, double effort);
   void PrepareTree(QORMathBox space, double tolerance, double effort);

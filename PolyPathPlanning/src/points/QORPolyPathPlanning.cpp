@@ -1,5 +1,8 @@
 #include "QORPolyPathPlanning.h"
 
+#include <algorithm>
+
+#include "PolyPathPlanningSkins.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyPathPlanningSearch.h"
 #include "QORTolerance.h"
@@ -14,8 +17,10 @@ void QORPolyPathPlanning::SetGeometry(const QORRawCollPV& bodies) {
   for (int i = 1; i < bodies.Size(); i += 2) {
     if (!bodies[i]) continue;
     const auto* const placement = static_cast<const QORMathTransformation*>(bodies[i + 1]);
-    _bodies.push_back(
-        {static_cast<QORPolyBody*>(bodies[i]), placement ? *placement : QORMathTransformation()});
+    _bodies.push_back({.body = static_cast<QORPolyBody*>(bodies[i]),
+                       .placement = placement ? *placement : QORMathTransformation(),
+                       .extent = {},
+                       .skins = nullptr});
   }
   _extent = {};
   _tree.reset();
@@ -37,16 +42,25 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
   const double reach = std::max(space.GetLow().ToVector().Norm(), space.GetHigh().ToVector().Norm());
   if (!(tolerance > reach * QORGetDefaultTolerance().GetNumericEpsilon())) return E_OUTOFMEMORY;
 
+  if (AreSeparated(start, target)) {
+    PrepareTree(space, tolerance, Little);
+    return QORPolyPathPlanningSearch(*_tree, start, target).AreEndsFree() ? S_FALSE : E_FAIL;
+  }
+
   const double size = space.GetDiagonal().Norm(), finest = Finest * size;
   if (tolerance > finest)
     if (const HRESULT result = Search(start, target, space, tolerance, Little); result != E_OUTOFMEMORY)
       return result;
   // To explore the scene in pieces that small takes too much. But a way that keeps more distance will do, and
-  // gets better as long as that takes little.
+  // gets better as long as that takes little. Each step takes at least so many times as much as the one
+  // before as it is finer.
+  constexpr int Step = 4;
   HRESULT result = S_FALSE;
-  for (double wider = Coarse * size; wider > std::max(tolerance, finest) && result != E_OUTOFMEMORY;
-       wider /= 4)
+  for (double wider = Coarse * size; wider > 2 * std::max(tolerance, finest) && result != E_OUTOFMEMORY;
+       wider /= Step) {
     result = Search(start, target, space, wider, _path ? Little : Whole);
+    if (_path && (!_tree || _tree->Size() > QORPolyPathPlanningBIHTree::SizeFor(Little) / Step)) break;
+  }
   if (_path) return S_OK;
   return Search(start, target, space, tolerance, tolerance > finest ? Whole : Little);
 }
@@ -55,14 +69,26 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
 bool QORPolyPathPlanning::MeasureBodies() {
   QORMathBox extent;
   double box[6];
-  for (const auto& [body, placement] : _bodies)
-    for (const QORPolyFace* face : body->GetFaces()) {
-      const HRESULT result = QORBIHContent::GetBoxFromPolyMesh(face->GetMesh(), &placement, box);
+  for (PlacedBody& placed : _bodies) {
+    placed.extent = {};
+    for (const QORPolyFace* face : placed.body->GetFaces()) {
+      const HRESULT result = QORBIHContent::GetBoxFromPolyMesh(face->GetMesh(), &placed.placement, box);
       if (result == E_FAIL) return false;
-      if (result == S_OK) extent.AddInside(QORBIHContent::ToMathBox(box));
+      if (result == S_OK) placed.extent.AddInside(QORBIHContent::ToMathBox(box));
     }
+    extent.AddInside(placed.extent);
+  }
   _extent = extent;
   return true;
+}
+
+/// Returns true if the surface of a body is closed around one of the points only.
+bool QORPolyPathPlanning::AreSeparated(const QORMathPoint& start, const QORMathPoint& target) {
+  return std::ranges::any_of(_bodies, [&](PlacedBody& placed) {
+    if (!placed.extent.IsContaining(start) && !placed.extent.IsContaining(target)) return false;
+    if (!placed.skins) placed.skins = std::make_shared<ClosedSkins>(*placed.body, placed.placement);
+    return placed.skins->Separate(start, target);
+  });
 }
 
 /// Finds a way that keeps this distance.
@@ -88,9 +114,9 @@ void QORPolyPathPlanning::PrepareTree(QORMathBox space, double tolerance, double
   }
   _tree.reset();
   QORRawCollPV bodies;
-  for (auto& [body, placement] : _bodies) {
-    bodies.Append(body.get());
-    bodies.Append(&placement);
+  for (PlacedBody& placed : _bodies) {
+    bodies.Append(placed.body.get());
+    bodies.Append(&placed.placement);
   }
   const auto content = zul::MakeShared<QORBIHContent>(bodies, tolerance);
   space.Inflate(4 * tolerance);  // ways also lead around the outside of all bodies
