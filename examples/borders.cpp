@@ -21,8 +21,7 @@ namespace {
 constexpr char Help[] = R"(borders MESH HEIGHT PICTURE.svg
 
 Takes the ragged border between the triangles of a mesh that lie above a height and those below it,
-pulls it taut towards that level, and cuts the mesh into faces along it. HEIGHT is a z in the unit
-of the file.
+moves it to that level, and cuts the mesh into faces along it. HEIGHT is a z in the unit of the file.
 
 The picture shows the mesh from the front, with the border before in red and after in blue.)";
 
@@ -148,19 +147,23 @@ void Run(Arguments& arguments) {
   static std::ostream nowhere(nullptr);
   QORZULOutput::SetOut(&nowhere);
   QORPolyBodyMeshCurveOptimizer optimizer(GetTolerance({&mesh, 1}), nullptr);
-  // Where the ragged border doubles back on itself, curvature would keep it from becoming straight.
+  // The level alone counts: a taut border would slip off what sticks out. Half the gradient of a squared
+  // distance leads right there, and a longer step might go on into faces without a slope.
+  optimizer.SetTensionWeight(0);
   optimizer.SetCurvatureWeight(0);
-  // A shorter edge would vanish: a millimetre is too much for small parts.
-  constexpr double LeastShareOfSize = 0.01;
-  optimizer.SetMaxEdgeLength(std::min(1.0, LeastShareOfSize * size));
+  optimizer.SetStepSize(0.5);
+  optimizer.SetMaxEdgeLength(0);  // or short borders would vanish
   Stopwatch watch;
   auto result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
   if (!result) throw std::runtime_error("the border could not be optimised");
-  if (result->GetNbEdges() == 0)
-    throw std::runtime_error("nothing is left of the border: it shrinks to a point");
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
   const std::vector<Line> before = GetLines(*input), after = GetLines(*result);
   if (after.empty()) throw std::runtime_error("the border does not part the mesh");
+  constexpr double LargestMiss = 0.0005;  // of the size
+  for (const Line& line : after)
+    for (const QORMathPoint& point : line)
+      if (std::abs(point.z - height) > LargestMiss * size)
+        throw std::runtime_error("the border does not reach that height everywhere");
 
   WriteText(arguments[2], Draw(mesh, before, after));
   std::printf("length %.6g before, %.6g after; %d faces\n", GetLength(before), GetLength(after),

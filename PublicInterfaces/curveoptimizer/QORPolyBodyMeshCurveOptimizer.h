@@ -67,9 +67,10 @@ class QOR_EXPORT QORPolyBodyMeshCurveOptimizer {
 
   /// Replaces the pointer by a body whose faces are the pieces of the mesh between the curves, each with the
   /// surface that a curve names for its side. Neighbours on a curve are joined by the shortest way over the
-  /// mesh; if they lie far apart, that may run round the other side of a hole or a hill. The border of an
-  /// open mesh gets no edges: for these, run `QORPolyBodyBoundingEdgesCreator`. The former body is not
-  /// changed. After a failure the pointer stays.
+  /// mesh, moved towards the curve's canonics as far as its triangles allow; if they lie far apart, that may
+  /// run round the other side of a hole or a hill. Stretches that only lead somewhere and back are left out.
+  /// The border of an open mesh gets no edges: for these, run `QORPolyBodyBoundingEdgesCreator`. The former
+  /// body is not changed. After a failure the pointer stays.
   HRESULT PostProc(zul::SharedPtr<QORPolyBody>& body) const;
 
   /// The share of the points at which a curve turns by at most 45 degrees; not a number when there is none.

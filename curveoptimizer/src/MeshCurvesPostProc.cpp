@@ -5,10 +5,12 @@
 #include <memory>
 #include <ostream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "MeshCurvesCrossings.h"
 #include "MeshCurvesCurves.h"
+#include "MeshCurvesEnergy.h"
 #include "MeshCurvesWalker.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMesh.h"
@@ -54,17 +56,24 @@ HRESULT SplitEdges(const QORPolyBody& source, QORPolyBody& wires) {
   return S_OK;
 }
 
-/// Adds points to curves until each of their bars lies in one triangle.
+/// Adds points to curves until each of their bars lies in one triangle, and takes out where they double back.
 class Attacher {
  public:
   Attacher(QORPolyBody& sheet, const QORTolerance& tolerance)
       : _sheet(sheet), _tolerance(tolerance), _walker(*sheet.GetFace(1)->GetMesh(), tolerance) {}
 
-  HRESULT AttachMeshCurves(const QORPolyBody& source, QORPolyBody& wires) {
+  HRESULT AttachMeshCurves(const QORPolyBody& source, QORPolyBody& attached) {
+    std::vector<const QORPolyEdge*> edges;
     std::vector<Points> curves;
     for (const QORPolyEdge* const edge : source.GetEdges()) {
+      const QORPolyMeshCurve* const curve = GetMeshCurve(edge);
+      if (!curve) return E_FAIL;
+      Points given = GetPoints(*curve);
+      if (given.size() < 2) continue;
+      if (curve->IsClosed()) given.push_back(QORPolyMeshPointDef(given.front()));
+      _canonics = GetCurveCanonics(*curve);
       _points.clear();
-      for (QORPolyMeshPointDef point : GetPoints(*GetMeshCurve(edge))) {
+      for (QORPolyMeshPointDef& point : given) {
         if (FAILED(_walker.RedefineMeshPoint(point))) return E_FAIL;
         _walker.ApproximateMeshPoint(point);
         if (!_points.empty() && !CheckEasyPath(QORPolyMeshPointDef(_points.back()), point) &&
@@ -72,14 +81,18 @@ class Attacher {
           return E_FAIL;
         Append(point);
       }
+      RemoveReturns(curve->IsClosed());
       if (_points.size() < 2) _points.push_back(QORPolyMeshPointDef(_points.front()));
+      edges.push_back(edge);
       curves.push_back(_points);
     }
     AddCrossings(_walker, curves);
-    EdgeCopier copier(wires);
-    auto points = curves.begin();
-    for (const QORPolyEdge* const edge : source.GetEdges())
-      if (!copier.MakeEdgeFromCurve(*edge, *MakeCurve(*GetMeshCurve(edge), *points++, false))) return E_FAIL;
+    EdgeCopier copier(attached);
+    for (std::size_t i = 0; i < edges.size(); ++i) {
+      const QORPolyMeshCurve& curve = *GetMeshCurve(edges[i]);
+      if (curve.IsClosed()) curves[i].pop_back();
+      if (!copier.MakeEdgeFromCurve(*edges[i], *MakeCurve(curve, curves[i], curve.IsClosed()))) return E_FAIL;
+    }
     return S_OK;
   }
 
@@ -111,6 +124,7 @@ class Attacher {
     QORPolyMeshPointDef crossing =
         _walker.Define({CrossBar(PositionOf(from), flat, a, b, missesBar), {}, from.triangle});
     if (missesBar || missesWay) return false;
+    KeepToCanonics(crossing, from, to);
     _walker.ApproximateMeshPoint(crossing);
     Append(crossing);
     return true;
@@ -125,12 +139,74 @@ class Attacher {
     const QORPolyMeshCurve* const curve = way ? GetMeshCurve(way->GetEdge(1)) : nullptr;
     if (!curve) return E_FAIL;
     Points points = GetPoints(*curve);
+    const QORPolyMeshPointDef from(_points.back());
     for (std::size_t i = 1; i + 1 < points.size(); ++i) {
+      KeepToCanonics(points[i], from, to);
       if (FAILED(_walker.RedefineMeshPoint(points[i]))) return E_FAIL;
       _walker.ApproximateMeshPoint(points[i]);
       Append(points[i]);
     }
     return S_OK;
+  }
+
+  /// Moves a point between two others along the bar on which it lies, until its distances from the canonics
+  /// are between theirs as well. The straight way would leave the level at which both of them are.
+  void KeepToCanonics(QORPolyMeshPointDef& point, const QORPolyMeshPointDef& from,
+                      const QORPolyMeshPointDef& to) const {
+    const PointLocation location = _walker.Locate(point);
+    if (location.GetNbVertices() != 2) return;
+    const auto [a, b, none] = location.vertices;
+    const QORMathPoint start = PositionOf(from), end = PositionOf(to);
+    const double before = start.DistanceTo(location.position), after = end.DistanceTo(location.position);
+    const QORMathVector bar = _walker.At(b) - _walker.At(a);
+    double t = (location.position - _walker.At(a)) * bar / bar.SquareNorm();
+    constexpr int NbSteps = 5;  // of Gauss and Newton; a plane needs one
+    for (int step = 0; step < NbSteps; ++step) {
+      double sum = 0, squares = 0;
+      for (const QORPolyMathSurface* const surface : _canonics) {
+        QORMathVector direction;
+        const double wanted = (ComputeDistance(*surface, start, direction) * after +
+                               ComputeDistance(*surface, end, direction) * before) /
+                              (before + after);
+        const double distance = ComputeDistance(*surface, _walker.At(a) + bar * t, direction);
+        sum += (distance - wanted) * (direction * bar);
+        squares += (direction * bar) * (direction * bar);
+      }
+      t -= sum / squares;
+      if (!(t > 0 && t < 1)) return;
+    }
+    point = QORPolyMeshPointDef(a, b, 1 - t, t);
+  }
+
+  /// Returns true if the way from a by b to c turns back at b and runs along itself within the resolution.
+  bool IsReturn(const QORPolyMeshPointDef& a, const QORPolyMeshPointDef& b,
+                const QORPolyMeshPointDef& c) const {
+    const QORMathPoint turn = PositionOf(b);
+    const QORMathVector back = PositionOf(a) - turn, ahead = PositionOf(c) - turn;
+    return back * ahead > 0 &&
+           (back ^ ahead).Norm() <= _tolerance.GetResolution() * std::max(back.Norm(), ahead.Norm());
+  }
+
+  /// Takes out the stretches that only lead somewhere and back, and all but one of points in the same place.
+  /// The splitter would make slivers of them.
+  void RemoveReturns(bool isClosed) {
+    Points kept;
+    for (const QORPolyMeshPointDef& point : _points) {
+      while (kept.size() >= 2 && IsReturn(kept[kept.size() - 2], kept.back(), point)) kept.pop_back();
+      if (kept.size() >= 2 && IsSamePlace(kept.back(), point)) kept.pop_back();
+      if (kept.size() != 1 || &point == &_points.back() || !IsSamePlace(kept[0], point))
+        kept.push_back(point);
+    }
+    // A closed curve may turn back where it starts, too.
+    while (isClosed && kept.size() > 3 && IsReturn(kept[kept.size() - 2], kept.front(), kept[1])) {
+      kept.erase(kept.begin());
+      kept.back() = QORPolyMeshPointDef(kept.front());
+      if (IsSamePlace(kept[kept.size() - 2], kept.back())) kept.erase(kept.end() - 2);
+    }
+    _points = std::move(kept);
+  }
+  bool IsSamePlace(const QORPolyMeshPointDef& a, const QORPolyMeshPointDef& b) const {
+    return _walker.MeshPointDistance(a, b) <= _tolerance.GetResolution();
   }
 
   QORPolyBody& _sheet;
@@ -139,6 +215,7 @@ class Attacher {
   /// Made when it is first needed, since it reads the whole mesh.
   std::unique_ptr<QORPolyBodyGeodesic> _geodesic;
   Points _points;  ///< of the curve at hand
+  Surfaces _canonics;
 };
 
 /// Returns true if a piece runs the same way as the curve on which it lies: judged by the piece's longest
@@ -216,14 +293,14 @@ Body MakeOperand(int dimension) {
 HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
   if (!body || !IsPolyBodyWithUniqueMeshAndMeshCurves(*body)) return E_FAIL;
   std::ostream& out = QORZULOutput::GetOut();
-  const Body sheet = MakeOperand(2), open = MakeOperand(1), wires = MakeOperand(1);
+  const Body sheet = MakeOperand(2), attached = MakeOperand(1), wires = MakeOperand(1);
   sheet->MakeFace(body->GetFace(1)->GetSurface());
 
-  out << "Splitting closed edges...\n";
-  if (const HRESULT result = SplitEdges(*body, *open); FAILED(result)) return result;
   out << "Making sure mesh-curves are lying completely on mesh...\n";
-  if (const HRESULT result = Attacher(*sheet, Tolerance).AttachMeshCurves(*open, *wires); FAILED(result))
+  if (const HRESULT result = Attacher(*sheet, Tolerance).AttachMeshCurves(*body, *attached); FAILED(result))
     return result;
+  out << "Splitting closed edges...\n";
+  if (const HRESULT result = SplitEdges(*attached, *wires); FAILED(result)) return result;
   static const char* const folder = QORGetEnv("FolderToCapturePolyData");
   if (folder) {
     QORPolyFace* face = wires->MakeFace(body->GetFace(1)->GetSurface());
