@@ -55,6 +55,7 @@ class FPOffsetDirections {
   class Fan;
 
   void ComputeVertex(int vertex, QORRawCollint& triangles);
+  int GetOrAddOffsetVertex(int vertex, std::size_t direction, FPOffset::BlockMesh& mesh);
   void Shake(int vertex);
   /// Where a surface folds back on itself, as at the rim of a sheet that is given from both sides, the vertex
   /// lies between opposite offset vertices, and rounding would decide on which side of them. These lean a

@@ -266,24 +266,31 @@ QORMathPoint FPOffsetDirections::GetOffsetPoint(int vertex, int triangle) const 
 }
 
 int FPOffsetDirections::GetOrAddOffsetVertex(int vertex, int triangle, BlockMesh& mesh) {
-  int& offsetVertex = _vertices[vertex].offsetVertices[GetDirectionOfTriangle(vertex, triangle)];
-  if (!offsetVertex) {
-    offsetVertex = mesh.AddVertex(GetOffsetPoint(vertex, triangle));
-    mesh.vertexFiliation.AddVertexSource(offsetVertex, vertex);
-  }
-  return offsetVertex;
+  return GetOrAddOffsetVertex(vertex, static_cast<std::size_t>(GetDirectionOfTriangle(vertex, triangle)),
+                              mesh);
 }
 
 int FPOffsetDirections::GetOrAddOffsetVertex(int vertex, const QORMathVector& direction, BlockMesh& mesh) {
   constexpr double NbShifts = 3;  // a lean, a shake, and the rounding of both
-  const FPOffsetVertexDirections& known = _vertices[vertex];
-  for (std::size_t i = 0; i < known.directions.size(); ++i)
-    if (known.offsetVertices[i] && (known.directions[i] - direction).Norm() < NbShifts * SmallShift)
-      return known.offsetVertices[i];
-  const int offsetVertex = mesh.AddVertex(_operand.GetPosition(vertex) + _signedOffset * direction);
-  mesh.vertexFiliation.AddVertexSource(offsetVertex, vertex);
-  _vertices[vertex].directions.push_back(direction);
-  _vertices[vertex].offsetVertices.push_back(offsetVertex);
+  FPOffsetVertexDirections& known = _vertices[vertex];
+  const auto found = std::ranges::find_if(known.directions, [&](const QORMathVector& other) {
+    return (other - direction).Norm() < NbShifts * SmallShift;
+  });
+  const std::size_t number = found - known.directions.begin();
+  if (found == known.directions.end()) {
+    known.directions.push_back(direction);
+    known.offsetVertices.push_back(0);
+  }
+  return GetOrAddOffsetVertex(vertex, number, mesh);
+}
+
+int FPOffsetDirections::GetOrAddOffsetVertex(int vertex, std::size_t direction, BlockMesh& mesh) {
+  int& offsetVertex = _vertices[vertex].offsetVertices[direction];
+  if (!offsetVertex) {
+    offsetVertex = mesh.AddVertex(_operand.GetPosition(vertex) +
+                                  _signedOffset * _vertices[vertex].directions[direction]);
+    mesh.vertexFiliation.AddVertexSource(offsetVertex, vertex);
+  }
   return offsetVertex;
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <numbers>
 
 #include "Bodies.h"
 #include "BodyRules.h"
@@ -393,13 +394,15 @@ TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
 /// At the ends of such a rim the faces of the cube turn the offset vertices as well.
 TEST(FPOffset, SheetsThatHangOnEdgesLeaveNoPits) {
   Random random(12);
-  for (const auto& [y, z] : {std::pair(-3.0, 0.0), {-1.9, 2.3}, {-0.3, -0.6}}) {  // from the edge on
-    const Soup sheet{{{0, 0, 4}, {4, 0, 4}, {4, y, 4 + z}, {0, y, 4 + z}},
+  for (const int degrees : {0, 170}) {
+    const double angle = degrees * std::numbers::pi / 180, y = -3 * std::cos(angle),
+                 z = 4 + 3 * std::sin(angle);
+    const Soup sheet{{{0, 0, 4}, {4, 0, 4}, {4, y, z}, {0, y, z}},
                      {{0, 1, 2}, {0, 2, 3}, {0, 3, 1}, {1, 3, 2}}};
     const Soup flag = Welded(Together({Box({0, 0, 0}, {4, 4, 4}), sheet}));
     for (int i = 0; i < 4; ++i) {
       const Soup turned = Moved(flag, i == 0 ? QORMathTransformation() : RandomMotion(random));
-      EXPECT_GT(GetLeastGap(Offset(turned, 0.5, false), turned), 0.5 - 2 * Sag) << z;
+      EXPECT_GT(GetLeastGap(Offset(turned, 0.5, false), turned), 0.5 - 2 * Sag) << degrees;
     }
   }
 }
