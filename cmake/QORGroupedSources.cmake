@@ -2,6 +2,10 @@
 # sources of a target are compiled a few at a time: each group is one generated source that includes them. This
 # halves the time of a full build. Within a folder, names that belong to one source must differ, then. The preset
 # `clang` compiles each source by itself, which shows that it includes what it needs.
+#
+# CMake's own UNITY_BUILD does the same, but names the sources by absolute paths. Then each checkout has groups of
+# its own, and a compiler cache that several share finds nothing at once in them. From CMake 4.0 on, the property
+# UNITY_BUILD_RELOCATABLE mends that; once we require that version, this file can go.
 set(QOR_SOURCES_IN_GROUP 5)
 
 # qor_group_sources(<target's name> <source>... ) sets <target's name>_sources for the caller.
