@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "BarOpsBars.h"
+#include "QORAssert.h"
 #include "QORIPolyCurveObserver.h"
 #include "QORPolyBodyEdits.h"
 
@@ -180,6 +181,7 @@ BarEditor::MeshObserver* BarEditor::Find(const QORPolyFace* face) const {
 }
 
 HRESULT BarEditor::Prepare(const QORPolyBodyBarLight& bar, double ratio, const QORMathPoint* point) {
+  QOR_ASSERT(_preparedMeshes.empty() && _preparedCurves.empty());  // the edit before has been finished
   _newBars.clear();
   _merges.clear();
   _edited = {};

@@ -16,6 +16,7 @@
 #include <limits>
 #include <utility>
 
+#include "QORAssert.h"
 #include "QORMathConstants.h"
 #include "QORPolyFaceIteratorImpl.h"
 #include "TreeContent.h"
@@ -199,6 +200,7 @@ int Deviation_Surface::GetOrientation(const QORBVHNodeConst& leaf) const {
 }
 
 bool Deviation_Surface::IsBehind(const QORMathPoint& p, Place& place) const {
+  QOR_ASSERT(place.leaf);  // `FindNearest` has found a triangle
   const Util::TriangleData& triangle = place.data;
   const int orientation = GetOrientation(*place.leaf);
   // Within this radius, rounded distances do not tell which place is the nearest.

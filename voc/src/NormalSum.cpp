@@ -15,6 +15,7 @@
 #include <limits>
 
 #include "PolyExceptionHR.h"
+#include "QORAssert.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyComputeTriangleNormal.h"
 
@@ -147,6 +148,7 @@ std::vector<NormalSum> SumNormals(const QORIPolyMesh& mesh,
   constexpr double UnreliableWeight = 1e-9;
   for (const ThinCorner& corner : thin)
     sums[corner.corners[0]].Add(corner.normal, UnreliableWeight * corner.angle);
+  QOR_ASSERT(std::ranges::all_of(sums, [](const NormalSum& sum) { return sum.weights >= 0; }));
   return sums;
 }
 

@@ -2,8 +2,19 @@
 
 #include "ContactCurves.h"
 #include "OverlapGeometry.h"
+#include "QORAssert.h"
 
 namespace PolyOverlay::CellContact {
+
+/// Returns true if the border of what is covered leaves each point as often as it reaches it.
+static bool IsBorderClosed(const TriangleOverlap::OverlapMergeResult& merged) {
+  std::vector<int> sums(merged.points.size());
+  for (const auto& bar : merged.bars) {
+    sums[bar.first] += bar.count;
+    sums[bar.second] -= bar.count;
+  }
+  return std::ranges::count(sums, 0) == std::ssize(sums);
+}
 
 void MergeFaceOverlapSide(const std::vector<TriangleOverlap::FaceOverlapQuery>& queries, const CellPair& pair,
                           int side, TriangleOverlap::OverlapMergeResult& merged) {
@@ -52,6 +63,7 @@ void MergeFaceOverlapSide(const std::vector<TriangleOverlap::FaceOverlapQuery>& 
     }
     if (sum.count != 0 || sum.isCurve) merged.bars.push_back(sum);
   }
+  QOR_ASSERT(IsBorderClosed(merged));
 }
 
 }  // namespace PolyOverlay::CellContact

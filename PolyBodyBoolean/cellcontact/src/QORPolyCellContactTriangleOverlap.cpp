@@ -14,6 +14,7 @@
 #include "PolyOverlayElementParameters.h"
 #include "PolyOverlayMeshUtilities.h"
 #include "PolyOverlayOrderings.h"
+#include "QORAssert.h"
 #include "QORPolyBodyCellContactOptions.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -126,6 +127,9 @@ void QORPolyCellContactTriangleOverlap::SortRecords() {
   std::ranges::stable_sort(_records, {}, &CellPairContact::cells);
   const auto isSame = [](const CellPairContact& a, const CellPairContact& b) { return a.cells == b.cells; };
   _records.erase(std::unique(_records.begin(), _records.end(), isSame), _records.end());
+  QOR_ASSERT(std::ranges::all_of(_records, [](const CellPairContact& record) {
+    return record.cells.Cells[0] != record.cells.Cells[1];
+  }));
 }
 
 /// Runs the filter on all records. When one fails, those that follow are left as they are.

@@ -16,6 +16,7 @@
 #include "BarOpsBars.h"
 #include "BarOpsRecords.h"
 #include "PolyStoppableStep.h"
+#include "QORAssert.h"
 #include "QORPolyBodyBarBucketsQueueCache.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodySplitLengthDataManager.h"
@@ -166,6 +167,7 @@ class QORPolyBodyBarSplitDriver {
     HRESULT result = _editor.Split(bar, _manager.ComputeBestSplitRatio(bar));
     if (FAILED(result)) return result;
     const bool isSplit = result == S_OK;
+    QOR_ASSERT(!isSplit || !_editor.GetNewBars().empty());
     BarOps::RemoveBarData(&bar, _cache, false);
 
     result = QueueNewBars();

@@ -4,6 +4,7 @@
 
 #include "PlaneSweep2D.h"
 #include "PolygonGraph2D.h"
+#include "QORAssert.h"
 
 // Letters and conventions. The sweep line moves by x, then by y. A bar's left end is the one it reaches
 // first. "Under the line" are the bars that reach from a vertex behind it to one ahead of it; `status` holds
@@ -263,6 +264,7 @@ class PlaneSweepBase2D {
   // ---- Faces ---------------------------------------------------------------------------------------------
 
   void Finish(SweepMode2D mode) {
+    QOR_ASSERT(_memory.status.empty());  // the line has left all bars behind
     if (mode != SweepMode2D::KeepFaces) FindFaces();
     _graph.SetOrdered(true);
   }

@@ -9,6 +9,7 @@
 
 #include "PolyForEachRange.h"
 #include "PolyLargeArray.h"
+#include "QORAssert.h"
 #include "QORSharedPtr.h"
 #include "QORTaskGroup.h"
 
@@ -292,7 +293,18 @@ class QORBVHTreeBuilding {
       QORBVHNodeConst& node = _tree->_nodes[i];
       if (!node.IsLeaf()) node.FitToChildren();
     }
+    QOR_ASSERT(AreItemsInLeaves());
     return _tree.Detach();
+  }
+
+  /// Returns true if the leaves hold all items, one after the other.
+  bool AreItemsInLeaves() const {
+    std::vector<bool> isHeld(_tree->_items.size());
+    for (int i = 0; i < _tree->_nbNodes; ++i) {
+      const QORBVHNodeConst& node = _tree->_nodes[i];
+      for (int k = 0; node.IsLeaf() && k < node._nbItems; ++k) isHeld[node._firstItem + k].flip();
+    }
+    return std::find(isHeld.begin(), isHeld.end(), false) == isHeld.end();
   }
 
   std::vector<QORBVHItem> _items;  ///< the caller's; trees of one group or none work on them in place

@@ -19,6 +19,7 @@
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTransitivity.h"
 #include "PolyOverlayTriangleState.h"
+#include "QORAssert.h"
 #include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
@@ -113,6 +114,7 @@ HRESULT Apply(QORPolyBodyOverlay& overlay, ImplicitQuery<Key>& query) {
   SortUnique(query.pairs);
   SortUnique(query.contacts, hasSmallerId);
   SortUnique(query.needless, hasSmallerId);
+  QOR_ASSERT(std::ranges::all_of(query.pairs, [](const auto& pair) { return pair.first < pair.second; }));
 
   const HRESULT result = VisitUntilFailure(
       query.pairs, [&](const std::pair<Key, Key>& pair) { return Tie(overlay, pair.first, pair.second); });

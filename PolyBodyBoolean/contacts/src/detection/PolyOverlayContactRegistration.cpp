@@ -7,6 +7,7 @@
 #include "PolyOverlayTipConversion.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTriangleStateTable.h"
+#include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 
@@ -157,6 +158,7 @@ class Registration {
 
 HRESULT RegisterContact(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent,
                         TipPlaces* places) {
+  QOR_ASSERT(!record.points.empty());
   return Registration(record, overlay, permanent, places).Run();
 }
 

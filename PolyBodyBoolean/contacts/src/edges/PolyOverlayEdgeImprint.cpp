@@ -10,6 +10,7 @@
 #include "PolyOverlayElementWalks.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayRouting.h"
+#include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayOperand.h"
@@ -21,6 +22,7 @@ EdgeImprint::EdgeImprint(QORPolyBodyOverlay& overlay)
     : _overlay(overlay), _settings(overlay.GetOptions()), _contacts(overlay) {}
 
 void EdgeImprint::SetEdge(QORPolyEdge* edge, int operand) {
+  QOR_ASSERT(_contacts.IsEmpty());  // the edge before has been finished
   _edge = _overlay.GetOperand(operand) ? GetOrCreateEdgeCell(_overlay.GetOperand(operand), edge) : nullptr;
   if (_edge && !_edge->curve) _edge = nullptr;
   _hasSegments = false;

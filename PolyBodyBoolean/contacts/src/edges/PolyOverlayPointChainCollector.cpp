@@ -5,6 +5,7 @@
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayOrderings.h"
 #include "PolyOverlayRouting.h"
+#include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyMathGeoDistanceUtil.h"
@@ -114,6 +115,7 @@ HRESULT PointChainCollector::Commit() {
   const std::vector<QORPolyOverlayPoint> useful = GetUsefulPoints();
   _chain.clear();
   if (useful.size() < 2) return S_FALSE;
+  QOR_ASSERT(_a->GetPoint()->IsStored() && _b->GetPoint()->IsStored());
   _committed.assign(1, _a->GetPoint());
   for (std::size_t i = 1; i < useful.size(); ++i) {
     QORPolyOverlayPoint *const previous = _committed.back(), *point = _b->GetPoint();

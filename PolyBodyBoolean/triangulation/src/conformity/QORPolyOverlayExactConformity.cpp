@@ -13,6 +13,7 @@
 #include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayStages.h"
 #include "PolyWeldPoints.h"
+#include "QORAssert.h"
 #include "QORExpRounding.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -134,4 +135,5 @@ void QORPolyOverlayExactConformity::RunArrangement(Contacts contacts,
   IdToCV registry(_overlay, mesh, triangulator, _observers);
   registry.Subdivide();
   registry.MergeImages();
+  QOR_ASSERT(std::ranges::all_of(_overlay.Points().ToVector(), &QORPolyOverlayPoint::IsBetweenTips));
 }

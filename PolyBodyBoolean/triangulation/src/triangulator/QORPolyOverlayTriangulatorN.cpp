@@ -1,5 +1,6 @@
 #include "QORPolyOverlayTriangulatorN.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "PolyExceptionHR.h"
@@ -10,6 +11,7 @@
 #include "PolyOverlayTipConversion.h"
 #include "PolyOverlayTipMerging.h"
 #include "PolyOverlayUselessContacts.h"
+#include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyOverlayClusterManager.h"
@@ -31,6 +33,21 @@ namespace {
 
 /// The grid on which tips at one place of a triangle are looked for.
 constexpr unsigned CoincidenceCellsAlong = 65;
+
+/// Returns true if no implicit bar carries a tip between its ends: the first stage has split them all.
+bool AreImplicitBarsSplit(const QORPolyBodyOverlay& overlay) {
+  return std::ranges::none_of(overlay.Bars().ToVector(),
+                              [](const QORPolyOverlayBar* bar) { return bar->IsImplicit() && bar->points; });
+}
+
+/// Returns true if every contact in a point within the operand, or within the overlay, joins two tips.
+bool ArePointsConformal(const QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand) {
+  return std::ranges::all_of(overlay.Points().ToVector(), [&](const QORPolyOverlayPoint* point) {
+    const bool isOurs = !operand || (point->GetSupport(0)->GetOperand() == operand &&
+                                     point->GetSupport(1)->GetOperand() == operand);
+    return !isOurs || point->IsBetweenTips() || point->IsExplicitLink();
+  });
+}
 
 }  // namespace
 
@@ -106,6 +123,7 @@ HRESULT QORPolyOverlayTriangulatorN::ProcessContacts(Observer*, QORPolyOverlayDe
     _contactOperators->ProcessTriangleContacts();
     if (_permanentClusters) ThrowIfFailed(_permanentClusters->GetResult());
   });
+  QOR_ASSERT(FAILED(code) || AreImplicitBarsSplit(_overlay));
   if (debug) debug->EndStage(eGeneral, eSubstituteContact, &_overlay, code);
   return code;
 }
@@ -147,6 +165,7 @@ HRESULT QORPolyOverlayTriangulatorN::Triangulate(const TipPosition* tipPosition,
     Abandon(code);
   else
     Finish();
+  QOR_ASSERT(FAILED(code) || ArePointsConformal(_overlay, _operand));
   if (debug) debug->EndStage(eGeneral, eTriangulate, &_overlay, code);
   return code;
 }

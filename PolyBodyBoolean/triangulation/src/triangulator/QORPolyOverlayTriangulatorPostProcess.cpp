@@ -13,6 +13,7 @@
 #include "PolyOverlayTipClusters.h"
 #include "PolyOverlayTipMerging.h"
 #include "PolyOverlayTrackers.h"
+#include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayDebug.h"
@@ -54,6 +55,9 @@ HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPoly
         position && *position ? (*position)(cluster) : GetReferenceTipPosition(cluster);
     if (const HRESULT code = SetTipsPosition(cluster, target); FAILED(code)) return code;
   }
+  QOR_ASSERT(std::ranges::none_of(points, [&](const QORPolyOverlayPoint* point) {
+    return JoinsTipsApart(point) && IsWithin(point, operand);
+  }));
   return S_OK;
 }
 
