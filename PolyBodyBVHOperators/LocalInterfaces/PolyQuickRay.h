@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "PolyFloats.h"
 #include "PolyRayTree.h"
 
 namespace Poly::Rays {
@@ -162,23 +163,14 @@ class PolyQuickRay {
 
  private:
   static constexpr int Width = PolyRayTree::Width;
-  static constexpr int Lanes = 4;  ///< so many numbers fit the registers of all machines
+  static constexpr int Lanes = NbFloats;
   static_assert(Width == 2 * Lanes);
-  using Floats = float __attribute__((vector_size(Lanes * sizeof(float))));
-  using Ints = int __attribute__((vector_size(Lanes * sizeof(int))));
 
   static Floats Spread(float value) { return Floats{value, value, value, value}; }
   static Floats Fill(double value) { return Spread(static_cast<float>(value)); }
   static Floats ToFloats(const QORMathVector& v) {
     return Floats{static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z)};
   }
-  static Floats Read(const float* first) {
-    Floats values;
-    std::memcpy(&values, first, sizeof(values));
-    return values;
-  }
-  static Floats Max(Floats a, Floats b) { return a > b ? a : b; }
-  static Floats Min(Floats a, Floats b) { return a < b ? a : b; }
   static Floats Abs(Floats a) { return reinterpret_cast<Floats>(reinterpret_cast<Ints>(a) & 0x7fffffff); }
   /// One bit for each place that is true.
   static unsigned GetBits(Ints isTrue) {
@@ -209,8 +201,8 @@ class PolyQuickRay {
       Floats enter, leave;
     };
     const auto cross = [&](int axis) -> Slab {
-      const Floats low = (Read(node.sides[0][axis] + first) - _fromLow[axis]) * _perStep[axis];
-      const Floats high = (Read(node.sides[1][axis] + first) - _fromHigh[axis]) * _perStep[axis];
+      const Floats low = (ReadFloats(node.sides[0][axis] + first) - _fromLow[axis]) * _perStep[axis];
+      const Floats high = (ReadFloats(node.sides[1][axis] + first) - _fromHigh[axis]) * _perStep[axis];
       return {Min(low, high), Max(low, high)};
     };
     const Slab x = cross(0), y = cross(1), z = cross(2);
@@ -226,9 +218,9 @@ class PolyQuickRay {
   };
   /// Corners as they look along the ray. Where a compiler chose to call this, rays took a tenth longer.
   [[gnu::always_inline]] Seen See(const float* corners) const {
-    const Floats along = Read(corners + _places[2]) - _origin[2];
-    return {Read(corners + _places[0]) - _origin[0] - _shear[0] * along,
-            Read(corners + _places[1]) - _origin[1] - _shear[1] * along};
+    const Floats along = ReadFloats(corners + _places[2]) - _origin[2];
+    return {ReadFloats(corners + _places[0]) - _origin[0] - _shear[0] * along,
+            ReadFloats(corners + _places[1]) - _origin[1] - _shear[1] * along};
   }
   /// One bit for each triangle of the group that the whole line may meet. As the intersector does, it looks
   /// along the ray: the line meets a triangle if it passes its three sides on the same hand.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "PolyFloats.h"
 #include "PolyLargeArray.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBVHAttribute.h"
@@ -12,15 +13,12 @@ namespace Poly::Rays {
 
 namespace {
 
-using Floats = float __attribute__((vector_size(4 * sizeof(float))));
-using Ints = int __attribute__((vector_size(4 * sizeof(int))));
-
 struct Box {
   Floats low = Floats{} + HUGE_VALF, high = Floats{} - HUGE_VALF;  ///< the fourth number is not used
 
   void Add(const Box& other) {
-    low = low < other.low ? low : other.low;
-    high = high > other.high ? high : other.high;
+    low = Min(low, other.low);
+    high = Max(high, other.high);
   }
   /// Half of the surface.
   float GetArea() const {

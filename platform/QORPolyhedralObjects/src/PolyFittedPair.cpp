@@ -14,6 +14,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "PolyFloats.h"
+
 using namespace Poly::Clashes;
 
 namespace {
@@ -54,11 +56,8 @@ double GetReach(const Box& box, const QORMathVector& direction) {
 
 // ---- four triangles at once ----
 
-constexpr int Width = 4, NbGroups = LeafSize / Width;
-using Floats = float __attribute__((vector_size(Width * sizeof(float))));
-
-Floats Min(Floats a, Floats b) { return a < b ? a : b; }
-Floats Max(Floats a, Floats b) { return a > b ? a : b; }
+constexpr int Width = Poly::NbFloats, NbGroups = LeafSize / Width;
+using Poly::Floats, Poly::Max, Poly::Min;
 
 /// Bit k is set unless the value k is above the limit, so that a number which has overflowed drops nothing.
 unsigned GetNotAbove(Floats values, float limit) {
@@ -78,7 +77,7 @@ float FindReaches(const Box& box, const QORMathVector& direction, float (&reache
     Floats reach = Floats{} - HUGE_VALF;
     for (const auto& corner : triangles.corners) {
       Floats p[3];
-      for (int i = 0; i < 3; ++i) std::memcpy(&p[i], &corner[i][first], sizeof(p[i]));
+      for (int i = 0; i < 3; ++i) p[i] = Poly::ReadFloats(&corner[i][first]);
       reach = Max(reach, p[0] * x + p[1] * y + p[2] * z);
     }
     std::memcpy(&reaches[first], &reach, sizeof(reach));
@@ -98,10 +97,10 @@ class PlacedCorners {
     }
     for (int group = 0; Has(_all, group); ++group)
       for (int k = 0; k < 3; ++k) {
-        Floats x, y, z;
-        std::memcpy(&x, &triangles.corners[k][0][Width * group], sizeof(x));
-        std::memcpy(&y, &triangles.corners[k][1][Width * group], sizeof(y));
-        std::memcpy(&z, &triangles.corners[k][2][Width * group], sizeof(z));
+        const auto read = [&](int axis) {
+          return Poly::ReadFloats(&triangles.corners[k][axis][Width * group]);
+        };
+        const Floats x = read(0), y = read(1), z = read(2);
         for (int i = 0; i < 3; ++i)
           _corners[group][k][i] = x * turn[i][0] + y * turn[i][1] + z * turn[i][2] + shift[i];
       }

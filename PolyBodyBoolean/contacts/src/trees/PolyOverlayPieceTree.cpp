@@ -9,6 +9,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "PolyFloats.h"
 #include "PolyIndexLoops.h"
 #include "PolyOverlayTrianglePolygon.h"
 #include "PolyTasksManager.h"
@@ -579,14 +580,7 @@ void PieceTree::FindBelow(const QORMathPoint& point, Found& found) const {
 
 namespace {
 
-constexpr int Width = 4, NbBounds = 6;
-using Floats = float __attribute__((vector_size(Width * sizeof(float))));
-
-Floats LoadFour(const float* values) {
-  Floats loaded;
-  std::memcpy(&loaded, values, sizeof(loaded));
-  return loaded;
-}
+constexpr int Width = Poly::NbFloats, NbBounds = 6;
 
 }  // namespace
 
@@ -690,8 +684,8 @@ void PieceTree::Neighbours::Find(int given, GroupMask groups, Found& found) cons
       if (four == occurrence.skippedBegin) four = occurrence.skippedEnd;
       if (four == leaf.nbFours) break;
       const float* const ofFour = bounds + four * Width * NbBounds;
-      auto meet = LoadFour(ofFour) <= limits[0];
-      for (int i = 1; i < NbBounds; ++i) meet &= LoadFour(ofFour + i * Width) <= limits[i];
+      auto meet = Poly::ReadFloats(ofFour) <= limits[0];
+      for (int i = 1; i < NbBounds; ++i) meet &= Poly::ReadFloats(ofFour + i * Width) <= limits[i];
       std::uint64_t pairs[2];
       std::memcpy(pairs, &meet, sizeof(pairs));
       if ((pairs[0] | pairs[1]) == 0) continue;
