@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "PolyBarTriangles.h"
 #include "QORMathBox.h"
 #include "QORPolyDecoMeshBars.h"
 #include "QORPolyMeshImpl.h"
@@ -13,11 +14,6 @@ class QORMathTransformation;
 /// A mesh in flat arrays, for passes over all of it. They go by the mesh's numbers, so entry 0 is not used.
 namespace Poly {
 
-/// The vertices of each triangle; zeros where there is none.
-using Corners = std::vector<std::array<int, 3>>;
-
-/// With `points`, each vertex v is replaced by `points[v]`.
-Corners ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points = {});
 /// The numbers of the triangles, ascending by their first, second and third corner and then by number.
 std::vector<int> SortTriangles(const Corners& corners, int maxVertex);
 /// Every vertex stands for itself.
@@ -31,6 +27,9 @@ std::vector<QORMathPoint> ReadPoints(const QORIPolyCurve& curve);
 std::vector<bool> FindBorderVertices(const QORIPolyMesh& mesh, const QORPolySupportLayer* faces);
 /// Those on the border of the whole mesh, ascending.
 QORRawCollint FindHoleVertices(const QORIPolyMesh& mesh);
+
+/// Cosine of the angle by which a surface turns at a sharp edge at least, 35 degrees.
+inline constexpr double CosSharp = 0.819152;
 
 inline constexpr int NoTriangle = -1, SeveralFaces = -2;
 /// The only face around each vertex, or one of the two above.

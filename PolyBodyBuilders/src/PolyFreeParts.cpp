@@ -37,7 +37,7 @@ void ForEachFreeSide(const Mesh& mesh, Act act) {
         if (t < next.triangle) act(t, next.triangle, length, cosineTo(t), next.isSmooth);
       } else if (isFree(beyond)) {
         act(beyond.triangle, next.triangle, length, cosineTo(beyond.triangle),
-            mesh.normals[next.triangle] * mesh.normals[beyond.triangle] >= PolyBarTriangles::CosSharp);
+            mesh.normals[next.triangle] * mesh.normals[beyond.triangle] >= Poly::CosSharp);
       }
     }
 }

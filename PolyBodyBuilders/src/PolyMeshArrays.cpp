@@ -12,17 +12,7 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyMeshCopier.h"
 
-using namespace Poly::Builders;
-
 namespace Poly {
-
-Corners ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points) {
-  Corners corners(mesh.GetMaxTriangleIndex() + 1);
-  for (int triangle = 1; triangle < static_cast<int>(corners.size()); ++triangle)
-    if (SUCCEEDED(mesh.GetTriangle(triangle, corners[triangle].data())) && !points.empty())
-      for (int& vertex : corners[triangle]) vertex = points[vertex];
-  return corners;
-}
 
 std::vector<int> SortTriangles(const Corners& corners, int maxVertex) {
   std::vector<int> start(maxVertex + 3);
@@ -106,7 +96,7 @@ std::vector<int> FindPieces(const QORPolyDecoMeshBars& decorated) {
   const QORPolyBars& bars = *decorated.GetPolyBars();
   const Corners corners = ReadCorners(mesh);
   Poly::DisjointSets pieces(static_cast<int>(corners.size()));
-  PolyBarTriangles(corners, mesh.GetMaxVertexIndex()).ForEachPair([&](const auto& a, const auto& b) {
+  Poly::BarTriangles(corners, mesh.GetMaxVertexIndex()).ForEachPair([&](const auto& a, const auto& b) {
     if (faces.Get(a.triangle) != faces.Get(b.triangle)) return;
     const std::array<int, 3>& ends = corners[a.triangle];
     if (!bars.GetMaxBarIndex() || !bars.FindBar(ends[a.corner], ends[(a.corner + 1) % 3]))

@@ -47,12 +47,11 @@ void PolySegmentedMesh::MeasureTriangles() {
 }
 
 void PolySegmentedMesh::FindNeighbours() {
-  PolyBarTriangles(corners, static_cast<int>(positions.size()))
+  Poly::BarTriangles(corners, static_cast<int>(positions.size()))
       .ForEachPair([&](const auto& a, const auto& b) {
         // Two that run the same way along the bar have opposite normals for the same surface.
         const double turn = normals[a.triangle] * normals[b.triangle] * (a.isForward == b.isForward ? -1 : 1);
-        const bool isSmooth =
-            turn >= PolyBarTriangles::CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
+        const bool isSmooth = turn >= Poly::CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
         neighbours[a.triangle][a.corner] = {b.triangle, isSmooth};
         neighbours[b.triangle][b.corner] = {a.triangle, isSmooth};
       });

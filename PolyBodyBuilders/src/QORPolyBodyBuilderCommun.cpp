@@ -34,8 +34,8 @@ HRESULT AddBarsWhere(QORPolyDecoMeshBars* decorated, bool isOneEnough, Test isWa
   const Poly::Corners corners = Poly::ReadCorners(mesh);
   std::vector<std::pair<int, int>> wanted;  // triangles and their corners
   const std::vector<bool> isOnBorder = Poly::FindBorderVertices(mesh, decorated->GetFacetSupportLayer());
-  PolyBarTriangles(corners, mesh.GetMaxVertexIndex(), &isOnBorder)
-      .ForEachBar([&](int, int, PolyBarTriangles::Sides sides) {
+  Poly::BarTriangles(corners, mesh.GetMaxVertexIndex(), &isOnBorder)
+      .ForEachBar([&](int, int, Poly::BarTriangles::Sides sides) {
         if (isWanted(sides))
           for (const auto& side : sides) wanted.emplace_back(side.triangle, side.corner);
       });
@@ -224,12 +224,12 @@ HRESULT QORPolyBodyBuilderCommun::AttachWires(std::vector<Stretch>* stretches) {
 }
 
 HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromEdgeVertices() {
-  return AddBarsWhere(_decorated, true, [](PolyBarTriangles::Sides sides) { return sides.size() == 1; });
+  return AddBarsWhere(_decorated, true, [](Poly::BarTriangles::Sides sides) { return sides.size() == 1; });
 }
 
 HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromTriangleSupport() {
   const auto* const faces = _decorated ? _decorated->GetFacetSupportLayer() : nullptr;
-  return AddBarsWhere(_decorated, false, [&](PolyBarTriangles::Sides sides) {
+  return AddBarsWhere(_decorated, false, [&](Poly::BarTriangles::Sides sides) {
     if (sides.size() != 2) return false;
     const int one = faces->Get(sides[0].triangle), other = faces->Get(sides[1].triangle);
     return one && other && one != other;
@@ -240,7 +240,7 @@ HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromFaceBorders() {
   const auto* const faces = _decorated ? _decorated->GetFacetSupportLayer() : nullptr;
   std::vector<int> beside;
   // A face ends where it has an odd number of triangles.
-  return AddBarsWhere(_decorated, true, [&](PolyBarTriangles::Sides sides) {
+  return AddBarsWhere(_decorated, true, [&](Poly::BarTriangles::Sides sides) {
     if (sides.size() == 2) return faces->Get(sides[0].triangle) != faces->Get(sides[1].triangle);
     beside.clear();
     for (const auto& side : sides)

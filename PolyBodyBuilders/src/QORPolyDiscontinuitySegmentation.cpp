@@ -27,7 +27,7 @@ bool HasValues(const QORIPolyMesh& mesh, const QORIPolyVertexLayer<Value>* layer
 }
 
 /// By triangle, of any length. A needle has that of the triangle across its longest side, or none.
-std::vector<QORMathVector> ComputeNormals(const QORIPolyMesh& mesh, const PolyBarTriangles& table) {
+std::vector<QORMathVector> ComputeNormals(const QORIPolyMesh& mesh, const Poly::BarTriangles& table) {
   constexpr double LeastWidth = 1e-6;  // by length
   std::vector<QORMathVector> normals(mesh.GetMaxTriangleIndex() + 1);
   QORMapOfIntToInt needles;  // with their longest sides
@@ -41,7 +41,7 @@ std::vector<QORMathVector> ComputeNormals(const QORIPolyMesh& mesh, const PolyBa
     else
       needles.Insert(triangle, static_cast<int>(longest - squares));
   }
-  const auto borrow = [&](const PolyBarTriangles::Side& side, const PolyBarTriangles::Side& across) {
+  const auto borrow = [&](const Poly::BarTriangles::Side& side, const Poly::BarTriangles::Side& across) {
     const int* const longest = needles.Find(side.triangle);
     if (longest && *longest == side.corner && !needles.Contains(across.triangle))
       normals[side.triangle] = normals[across.triangle] * (side.isForward == across.isForward ? -1 : 1);
@@ -56,14 +56,13 @@ std::vector<QORMathVector> ComputeNormals(const QORIPolyMesh& mesh, const PolyBa
 HRESULT MergeSmoothVertices(QORPolyDecoMeshBars& decorated, std::span<const int> points) {
   const QORIPolyMesh& mesh = *decorated.GetPolyMesh();
   const Poly::Corners vertices = Poly::ReadCorners(mesh), corners = Poly::ReadCorners(mesh, points);
-  const PolyBarTriangles table(corners, mesh.GetMaxVertexIndex());
+  const Poly::BarTriangles table(corners, mesh.GetMaxVertexIndex());
   const std::vector<QORMathVector> normals = ComputeNormals(mesh, table);
   Poly::DisjointSets groups(mesh.GetMaxVertexIndex() + 1);
   table.ForEachPair([&](const auto& a, const auto& b) {
     const bool isSameWay = a.isForward == b.isForward;  // one of them is turned over
     const QORMathVector &normal = normals[a.triangle], &other = normals[b.triangle];
-    if (normal * other * (isSameWay ? -1 : 1) < PolyBarTriangles::CosSharp * normal.Norm() * other.Norm())
-      return;
+    if (normal * other * (isSameWay ? -1 : 1) < Poly::CosSharp * normal.Norm() * other.Norm()) return;
     const auto &ofA = vertices[a.triangle], &ofB = vertices[b.triangle];
     groups.Unite(ofA[a.corner], ofB[(b.corner + !isSameWay) % 3]);
     groups.Unite(ofA[(a.corner + 1) % 3], ofB[(b.corner + isSameWay) % 3]);

@@ -34,7 +34,7 @@ auto QORPolyHealCloseGapsOper::FindBorders() const -> Borders {
   double length = 0;
   const Poly::Corners corners = Poly::ReadCorners(_mesh);
   const std::vector<bool> isOnBorder = Poly::FindBorderVertices(_mesh, nullptr);
-  PolyBarTriangles(corners, _mesh.GetMaxVertexIndex(), &isOnBorder)
+  Poly::BarTriangles(corners, _mesh.GetMaxVertexIndex(), &isOnBorder)
       .ForEachBar([&](int low, int high, auto sides) {
         if (sides.size() != 1) return;
         int bar;

@@ -13,10 +13,12 @@
 #include <limits>
 #include <tuple>
 
+#include "PolyBarTriangles.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayMeshUtilities.h"
 #include "PolyOverlayPieceTree.h"
+#include "QORAssert.h"
 #include "QORPolyFace.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyOverlayEdge.h"
@@ -61,9 +63,10 @@ class ExtentMeter {
   double _nearestOfLast = Far, _farthest = 0, _largestSquare = 0;
 };
 
-/// A side of a triangle, the lower vertex first; +1 when the triangle runs that way, else -1.
-struct PatchSide {
-  int first, second, count;
+/// A bar of a patch, and whether more triangles run along it one way than the other.
+struct PatchBar {
+  int first, second;
+  bool isOnBorder;
 };
 
 /// Calls `visit` for each two neighbouring points of a curve until it returns false.
@@ -129,40 +132,27 @@ bool MeasuredFace::IsLineNearBorder(const QORMathPoint& from, const QORMathPoint
 double MeasuredFace::ComputeSquareExtent(const OverlapRegion& region, double tolerance,
                                          PieceTree::Found& found) const {
   const QORIPolyMesh& mesh = *region.Mesh;
-  std::vector<PatchSide> sides;
-  for (int triangle = 1; triangle <= mesh.GetMaxTriangleIndex(); ++triangle) {
-    int v[3];
-    if (FAILED(mesh.GetTriangle(triangle, v))) continue;
-    for (int k = 0; k < 3; ++k) {
-      const int a = v[k], b = v[(k + 1) % 3];
-      sides.push_back({std::min(a, b), std::max(a, b), a < b ? 1 : -1});
-    }
-  }
-  const auto getKey = [](const PatchSide& side) { return std::pair(side.first, side.second); };
-  std::ranges::sort(sides, {}, getKey);
-  std::size_t nbSides = 0;
-  for (const PatchSide& side : sides)
-    if (nbSides > 0 && getKey(sides[nbSides - 1]) == getKey(side))
-      sides[nbSides - 1].count += side.count;
-    else
-      sides[nbSides++] = side;
-  sides.resize(nbSides);
-
+  const Poly::Corners triangles = Poly::ReadCorners(mesh);
+  std::vector<PatchBar> bars;
+  Poly::BarTriangles(triangles, mesh.GetMaxVertexIndex())
+      .ForEachBar([&](int low, int high, Poly::BarTriangles::Sides sides) {
+        bars.push_back({low, high, Poly::BarTriangles::GetSurplus(sides) != 0});
+      });
   const auto getPosition = [&](int vertex) {
     QORMathPoint position;
     mesh.GetVertexPosition(vertex, position);
     return position;
   };
   // A side that runs across the face may have both of its ends on the border, too.
-  const auto isOnFaceBorder = [&](const PatchSide& side) {
-    return side.count != 0 && region.FaceBorderVertices.contains(side.first) &&
+  const auto isOnFaceBorder = [&](const PatchBar& side) {
+    return side.isOnBorder && region.FaceBorderVertices.contains(side.first) &&
            region.FaceBorderVertices.contains(side.second) &&
            IsLineNearBorder(getPosition(side.first), getPosition(side.second), tolerance, found);
   };
   std::vector<Segment> border;
   std::set<int> isolated = region.FaceBorderVertices;
   std::vector<bool> isMeasured(mesh.GetMaxVertexIndex() + 1);
-  for (const PatchSide& side : sides) {
+  for (const PatchBar& side : bars) {
     if (!isOnFaceBorder(side)) continue;
     border.push_back({getPosition(side.first), getPosition(side.second)});
     for (const int vertex : {side.first, side.second}) {
@@ -174,7 +164,7 @@ double MeasuredFace::ComputeSquareExtent(const OverlapRegion& region, double tol
   if (border.empty()) return Far;
 
   ExtentMeter meter(std::move(border));
-  for (const PatchSide& side : sides) {
+  for (const PatchBar& side : bars) {
     const QORMathPoint first = getPosition(side.first), second = getPosition(side.second);
     for (const int vertex : {side.first, side.second})
       if (!isMeasured[vertex]) {
@@ -197,6 +187,7 @@ void MeasuredFace::Measure(const OverlapContactGeo& geometry, double tolerance,
     measure.squareExtent = std::max(measure.squareExtent, ComputeSquareExtent(region, tolerance, found));
   }
   measure.ratio = area > _area ? 1 : _area == 0 ? 0 : area / _area;
+  QOR_ASSERT(measure.ratio >= 0 && measure.squareExtent >= 0);
   const auto isOnBorder = [&](const QORPolyBodyCellContact::CurveGeo& curve) {
     return ForEachChord(geometry, curve, [&](const ContactPoint& a, const ContactPoint& b) {
       return IsChordOnBorder(a, b, tolerance, found);

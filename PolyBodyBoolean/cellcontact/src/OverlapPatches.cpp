@@ -3,6 +3,7 @@
 
 #include "ContactCurves.h"
 #include "OverlapGeometry.h"
+#include "PolyBarTriangles.h"
 #include "PolyDisjointSets.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "QORPolyMeshImpl.h"
@@ -50,19 +51,11 @@ class PatchTriangles {
 
   /// Returns for each triangle the first one of its patch.
   std::vector<int> FindPatches() const {
-    std::vector<std::tuple<int, int, int>> sides;
-    for (int t = 0; t < std::ssize(triangles); ++t)
-      for (int k = 0; k < 3; ++k) {
-        const auto [a, b] = std::minmax(triangles[t][k], triangles[t][(k + 1) % 3]);
-        sides.emplace_back(a, b, t);
-      }
-    std::ranges::sort(sides);
     Poly::DisjointSets patches(static_cast<int>(triangles.size()));
-    for (std::size_t i = 1; i < sides.size(); ++i) {
-      const auto& [a, b, t] = sides[i];
-      const auto& [previousA, previousB, previousT] = sides[i - 1];
-      if (a == previousA && b == previousB) patches.Unite(t, previousT);
-    }
+    Poly::BarTriangles(triangles, static_cast<int>(vertices.size()))
+        .ForEachBar([&](int, int, Poly::BarTriangles::Sides sides) {
+          for (const auto& side : sides.subspan(1)) patches.Unite(side.triangle, sides[0].triangle);
+        });
     return patches.FindAll();
   }
 

@@ -15,11 +15,11 @@
 #include <cmath>
 #include <functional>
 #include <map>
-#include <numeric>
 #include <optional>
 #include <set>
 #include <tuple>
 
+#include "PolyBarTriangles.h"
 #include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "PolyLineDepths.h"
@@ -39,101 +39,59 @@ std::array<QORMathPoint, 3> GetCorners(const QORPolyMeshImpl& mesh, int triangle
   return p;
 }
 
-/// A side of a triangle, as its bar sees it.
-struct Side {
-  int low, high;  ///< the ends of the bar
-  int direction;  ///< +1 if the triangle runs from `low` to `high`, else -1
-  int triangle;
-  bool IsOnBarOf(const Side& other) const { return low == other.low && high == other.high; }
-};
+using Sides = BarTriangles::Sides;
 
-/// Returns the sides of all triangles, those on one bar in a row.
-std::vector<Side> GetSides(const QORPolyMeshImpl& mesh) {
-  const auto forEachSide = [&](const auto& visit) {
-    for (int triangle = 1; triangle <= mesh.GetNbTriangles(); ++triangle) {
-      int corners[3];
-      ThrowIfFailed(mesh.GetTriangle(triangle, corners));
-      for (int k = 0; k < 3; ++k) {
-        const int a = corners[k], b = corners[(k + 1) % 3];
-        visit(Side{std::min(a, b), std::max(a, b), a < b ? 1 : -1, triangle});
-      }
-    }
-  };
-  // They are filed by their lower ends first, which is much faster than to sort them all.
-  std::vector<int> ends(mesh.GetNbVertices() + 2);  // of the sides of each vertex
-  forEachSide([&](const Side& side) { ++ends[side.low + 1]; });
-  std::partial_sum(ends.begin(), ends.end(), ends.begin());
-  std::vector<Side> sides(3 * mesh.GetNbTriangles());
-  forEachSide([&](const Side& side) { sides[ends[side.low]++] = side; });
-  for (int vertex = 1; vertex <= mesh.GetNbVertices(); ++vertex)
-    std::sort(sides.begin() + ends[vertex - 1], sides.begin() + ends[vertex],
-              [](const Side& a, const Side& b) {
-                return std::tie(a.high, a.triangle) < std::tie(b.high, b.triangle);
-              });
-  return sides;
-}
+struct Bar {
+  int low, high;
+  Sides sides;
+};
 
 /// Calls `visit(bar, piece, sum)` for each piece at each bar where its triangles do not run both ways equally
 /// often. `sum` tells how many more of them run from the lower end to the higher one.
 template <class Visit>
-void ForEachOpenBar(const std::vector<Side>& sides, const std::vector<int>& pieceOf, const Visit& visit) {
+void ForEachOpenBar(const BarTriangles& bars, const std::vector<int>& pieceOf, const Visit& visit) {
   std::vector<std::pair<int, int>> sums;  // of a bar: pieces with their sums
-  for (std::size_t i = 0; i < sides.size();) {
-    const Side& bar = sides[i];
+  bars.ForEachBar([&](int low, int high, Sides sides) {
     // Nearly all bars have two triangles of one piece, which run in opposite directions.
-    if (i + 1 < sides.size() && sides[i + 1].IsOnBarOf(bar) && sides[i + 1].direction != bar.direction &&
-        pieceOf[sides[i + 1].triangle] == pieceOf[bar.triangle] &&
-        (i + 2 == sides.size() || !sides[i + 2].IsOnBarOf(bar))) {
-      i += 2;
-      continue;
-    }
+    if (sides.size() == 2 && sides[0].isForward != sides[1].isForward &&
+        pieceOf[sides[0].triangle] == pieceOf[sides[1].triangle])
+      return;
     sums.clear();
-    for (; i < sides.size() && sides[i].IsOnBarOf(bar); ++i) {
-      const int piece = pieceOf[sides[i].triangle];
+    for (const BarTriangles::Side& side : sides) {
+      const int piece = pieceOf[side.triangle];
       const auto known =
           std::find_if(sums.begin(), sums.end(), [&](auto& sum) { return sum.first == piece; });
       if (known == sums.end())
-        sums.emplace_back(piece, sides[i].direction);
+        sums.emplace_back(piece, side.isForward ? 1 : -1);
       else
-        known->second += sides[i].direction;
+        known->second += side.isForward ? 1 : -1;
     }
     for (const auto& [piece, sum] : sums)
-      if (sum != 0) visit(bar, piece, sum);
-  }
-}
-
-/// Returns true if as many triangles run one way along the bar as the other.
-bool IsBalanced(const std::vector<Side>& sides, const Side& bar) {
-  int sum = 0;
-  for (const Side* side = &bar; side != sides.data() + sides.size() && side->IsOnBarOf(bar); ++side)
-    sum += side->direction;
-  return sum == 0;
+      if (sum != 0) visit(Bar{low, high, sides}, piece, sum);
+  });
 }
 
 /// Tells for each triangle the lowest one of its piece.
-std::vector<int> FindPieces(const std::vector<Side>& sides, int nbTriangles) {
+std::vector<int> FindPieces(const BarTriangles& bars, int nbTriangles) {
   DisjointSets pieces(nbTriangles + 1);
-  for (std::size_t i = 0; i < sides.size();) {
-    std::size_t end = i + 1;
-    while (end < sides.size() && sides[end].IsOnBarOf(sides[i])) ++end;
-    if (end - i == 2 && sides[i].direction != sides[i + 1].direction)
-      pieces.Unite(sides[i].triangle, sides[i + 1].triangle);
-    i = end;
-  }
+  bars.ForEachBar([&](int, int, Sides sides) {
+    if (sides.size() == 2 && sides[0].isForward != sides[1].isForward)
+      pieces.Unite(sides[0].triangle, sides[1].triangle);
+  });
   // What is closed is complete. Pieces that are open at the same bar belong together, but no more of them
   // than it takes to close it: solids with a common wall, of which each has its own copy, stay two.
   const std::vector<int> smooth = pieces.FindAll();
-  const Side* last = nullptr;
+  const BarTriangles::Side* last = nullptr;
   int lastPiece = 0, openSum = 0;
   bool canClose = false;
-  ForEachOpenBar(sides, smooth, [&](const Side& bar, int piece, int sum) {
-    if (last != &bar) {
+  ForEachOpenBar(bars, smooth, [&](const Bar& bar, int piece, int sum) {
+    if (last != bar.sides.data()) {
       openSum = 0;
-      canClose = IsBalanced(sides, bar);
+      canClose = BarTriangles::GetSurplus(bar.sides) == 0;
     } else if (openSum != 0 || !canClose) {
       pieces.Unite(piece, lastPiece);
     }
-    last = &bar;
+    last = bar.sides.data();
     lastPiece = piece;
     openSum += sum;
   });
@@ -240,9 +198,10 @@ class Surroundings {
 }  // namespace
 
 MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
-  const std::vector<Side> sides = GetSides(mesh);
-  for (std::size_t i = 2; i < sides.size(); ++i) _hasBranch |= sides[i].IsOnBarOf(sides[i - 2]);
-  _shellOf = FindPieces(sides, mesh.GetNbTriangles());
+  const Corners triangles = ReadCorners(mesh);
+  const BarTriangles bars(triangles, mesh.GetNbVertices());
+  bars.ForEachBar([&](int, int, Sides sides) { _hasBranch |= sides.size() > 2; });
+  _shellOf = FindPieces(bars, mesh.GetNbTriangles());
   std::vector<int> numbers(_shellOf.size(), -1);
   for (int triangle = 1; triangle < std::ssize(_shellOf); ++triangle) {
     int& number = numbers[_shellOf[triangle]];
@@ -265,10 +224,8 @@ MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
 
   // The bars of one border share their ends.
   DisjointSets borders(mesh.GetNbVertices() + 1);
-  ForEachOpenBar(sides, _shellOf, [&](const Side& bar, int shell, int sum) {
-    const Side* const next = &bar + 1;
-    const bool isFree = next == sides.data() + sides.size() || !next->IsOnBarOf(bar);
-    _openBars.push_back({bar.low, bar.high, shell, sum, isFree});
+  ForEachOpenBar(bars, _shellOf, [&](const Bar& bar, int shell, int sum) {
+    _openBars.push_back({bar.low, bar.high, shell, sum, bar.sides.size() == 1});
     borders.Unite(bar.low, bar.high);
     _shells[shell].isClosed = false;
     _shells[shell].hasGap |= _openBars.back().IsAtTurnedTriangle();

@@ -1,15 +1,23 @@
 #pragma once
 
-#include "PolyMeshArrays.h"
+#include <array>
+#include <cstddef>
+#include <span>
+#include <vector>
 
-namespace Poly::Builders {
+class QORIPolyMesh;
+
+namespace Poly {
+
+/// The vertices of each triangle, by its number; zeros where there is none.
+using Corners = std::vector<std::array<int, 3>>;
+
+/// With `points`, each vertex v is replaced by `points[v]`.
+Corners ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points = {});
 
 /// Which triangles lie on each bar, in a table that is built once for all bars.
-class PolyBarTriangles {
+class BarTriangles {
  public:
-  /// Cosine of the angle by which a surface turns at a sharp edge at least, 35 degrees.
-  static constexpr double CosSharp = 0.819152;
-
   /// A triangle on a bar: the side from its corner `corner` to the next one lies there.
   struct Side {
     int high;  ///< the bar's end with the higher number
@@ -19,9 +27,10 @@ class PolyBarTriangles {
   };
   using Sides = std::span<const Side>;
 
-  /// Triangles are known by their places in `corners`, which has to outlive the table. With `isWanted`, it
-  /// only holds the bars between such vertices.
-  PolyBarTriangles(const Poly::Corners& corners, int maxVertex, const std::vector<bool>* isWanted = nullptr);
+  /// Triangles are known by their places in `corners`, which has to outlive the table; those with three zeros
+  /// are none. With `isWanted`, it only holds the bars between such vertices.
+  BarTriangles(std::span<const std::array<int, 3>> corners, int maxVertex,
+               const std::vector<bool>* isWanted = nullptr);
 
   /// `act(low, high, sides)` for each bar, in ascending order of its ends; triangles ascend as well.
   template <class Act>
@@ -46,14 +55,21 @@ class PolyBarTriangles {
     });
   }
 
+  /// How many more triangles run forwards than backwards; 0 where each has a neighbour.
+  static int GetSurplus(Sides sides) {
+    int surplus = 0;
+    for (const Side& side : sides) surplus += side.isForward ? 1 : -1;
+    return surplus;
+  }
+
  private:
   /// Of four triangles, two of which are the back sides of the others: with which one the first goes on. 0
   /// when they lie otherwise.
   int FindMateOfFirst(Sides sides) const;
 
-  const Poly::Corners& _corners;
+  std::span<const std::array<int, 3>> _corners;
   std::vector<unsigned> _start;  ///< of the sides of each lower end
   std::vector<Side> _sides;
 };
 
-}  // namespace Poly::Builders
+}  // namespace Poly

@@ -4,16 +4,25 @@
 #include <numeric>
 
 #include "PolyForEachRange.h"
+#include "QORIPolyMeshTriangleIterator.h"
 
-using namespace Poly::Builders;
+namespace Poly {
 
-PolyBarTriangles::PolyBarTriangles(const Poly::Corners& corners, int maxVertex,
-                                   const std::vector<bool>* isWanted)
+Corners ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points) {
+  Corners corners(mesh.GetMaxTriangleIndex() + 1);
+  for (int triangle = 1; triangle < static_cast<int>(corners.size()); ++triangle)
+    if (SUCCEEDED(mesh.GetTriangle(triangle, corners[triangle].data())) && !points.empty())
+      for (int& vertex : corners[triangle]) vertex = points[vertex];
+  return corners;
+}
+
+BarTriangles::BarTriangles(std::span<const std::array<int, 3>> corners, int maxVertex,
+                           const std::vector<bool>* isWanted)
     : _corners(corners), _start(maxVertex + 3) {
   // Counted, filed by lower end and then sorted by the higher one.
   const auto forEachSide = [&](auto act) {
     for (int t = 0; t < static_cast<int>(corners.size()); ++t)
-      for (signed char i = 0; i < 3 && corners[t][0]; ++i) {
+      for (signed char i = 0; i < 3 && corners[t] != std::array<int, 3>{}; ++i) {
         const int from = corners[t][i], to = corners[t][i == 2 ? 0 : i + 1];
         if (!isWanted || ((*isWanted)[from] && (*isWanted)[to]))
           act(std::min(from, to), Side{std::max(from, to), t, i, from < to});
@@ -26,13 +35,13 @@ PolyBarTriangles::PolyBarTriangles(const Poly::Corners& corners, int maxVertex,
   const auto isBefore = [](const Side& a, const Side& b) {
     return a.high != b.high ? a.high < b.high : a.triangle < b.triangle;
   };
-  Poly::ForEachRange(maxVertex + 1, 1 << 15, [&](std::size_t begin, std::size_t end, unsigned) {
+  ForEachRange(maxVertex + 1, 1 << 15, [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t low = begin; low < end; ++low)
       std::sort(_sides.begin() + _start[low], _sides.begin() + _start[low + 1], isBefore);
   });
 }
 
-int PolyBarTriangles::FindMateOfFirst(Sides sides) const {
+int BarTriangles::FindMateOfFirst(Sides sides) const {
   const auto apexOf = [&](int i) { return _corners[sides[i].triangle][(sides[i].corner + 2) % 3]; };
   // They cover the same triangle from both sides.
   const auto isBackOf = [&](int i, int j) {
@@ -46,3 +55,5 @@ int PolyBarTriangles::FindMateOfFirst(Sides sides) const {
   }
   return 0;
 }
+
+}  // namespace Poly
