@@ -47,7 +47,8 @@ struct Bar {
 };
 
 /// Calls `visit(bar, piece, sum)` for each piece at each bar where its triangles do not run both ways equally
-/// often. `sum` tells how many more of them run from the lower end to the higher one.
+/// often. `sum` tells how many more of them run from the lower end to the higher one. A piece that is open
+/// one way is followed by one that closes it, if there is one.
 template <class Visit>
 void ForEachOpenBar(const BarTriangles& bars, const std::vector<int>& pieceOf, const Visit& visit) {
   std::vector<std::pair<int, int>> sums;  // of a bar: pieces with their sums
@@ -65,6 +66,12 @@ void ForEachOpenBar(const BarTriangles& bars, const std::vector<int>& pieceOf, c
         sums.emplace_back(piece, side.isForward ? 1 : -1);
       else
         known->second += side.isForward ? 1 : -1;
+    }
+    int openSum = 0;
+    for (auto next = sums.begin(); next != sums.end(); openSum += next++->second) {
+      const auto closes = [&](const auto& sum) { return openSum * sum.second < 0; };
+      if (const auto found = std::find_if(next, sums.end(), closes); found != sums.end())
+        std::rotate(next, found, found + 1);
     }
     for (const auto& [piece, sum] : sums)
       if (sum != 0) visit(Bar{low, high, sides}, piece, sum);

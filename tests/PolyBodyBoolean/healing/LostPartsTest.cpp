@@ -154,6 +154,7 @@ TEST(LostParts, PlatesInTheSamePlanesAllCount) {
       {{hollow, Box({5, 0, 0}, {15, 10, 1})}, 150},
       {{hollow, top, bottom}, 94},
       {{plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})}, 300},
+      {{Together({plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})})}, 300},
   };
   for (const auto& [plates, volume] : cases) {
     std::vector<int> faces;
