@@ -9,7 +9,8 @@ class QORIPolyMesh;
 
 /// Gives a mesh new, more regular triangles on the same surface, in place. It decimates the mesh to a coarse
 /// base mesh (see QORPolyMeshDecimatorForRemeshingOper), splits that in four a number of times, and brings
-/// the new vertices back onto the input, with flips and smoothing in between.
+/// the new vertices back onto the input, with flips and smoothing in between. Edges that are sharp by the
+/// settings of QORPolyVertexSharpnessSettings stay.
 ///
 ///     const auto copy = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(&mesh));
 ///     QORPolyMeshRemeshOper oper(&mesh);

@@ -23,6 +23,13 @@ class QORPolyVertexSharpnessSettings {
   struct Sharpness {
     bool isDetected = true;
     double largest = QORPIBY4, spread = QORPI / 2.5;
+
+    /// Returns the angle from which on something is sharp. Many chamfers have exactly 45 degrees, and files
+    /// have rounded their points.
+    double GetLeast() const {
+      constexpr double Rounding = 0.01;
+      return largest - Rounding;
+    }
   };
 
   /// Gives another operator the same settings.

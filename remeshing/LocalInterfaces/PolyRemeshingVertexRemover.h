@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <limits>
 #include <span>
 #include <vector>
@@ -16,8 +17,9 @@ namespace Poly::Remeshing {
 /// adaptive parametrisation.
 class VertexRemover {
  public:
-  /// The map mesh has the numbers of the base mesh as that is now.
-  VertexRemover(QORIPolyMesh& base, MapMesh& map, int levelOfSubdivisibility);
+  /// The map mesh has the numbers of the base mesh as that is now. Bars around which that turns by the angle
+  /// or more are creases: they become longer, but stay, and so do the corners where they meet or bend so far.
+  VertexRemover(QORIPolyMesh& base, MapMesh& map, int levelOfSubdivisibility, double leastCrease);
 
   /// No new triangle gets a longer side than this, unless one around the vertex has such a side already.
   /// There is no limit at first.
@@ -34,8 +36,9 @@ class VertexRemover {
     QORMathPoint before;
   };
 
+  void FindCreases();
   bool CutRing();
-  bool FindCrease(int& first, int& last) const;
+  bool IsAlongCrease(const QORMathPoint& point, double& share) const;
   bool StaysEven() const;
   bool FitsMesh();
   bool FitsSide(const Triple& places, int side);
@@ -50,6 +53,9 @@ class VertexRemover {
   MapMesh& _map;
   const int _level;
   const Border _border;  ///< of the input
+  const double _leastCrease;
+  /// By vertex: its neighbours along a crease. A corner has itself there, and others have zeros.
+  std::vector<std::array<int, 2>> _creases;
   double _longestSide = std::numeric_limits<double>::infinity();
   // The tracked vertices of each triangle of the base mesh, as a linked list that ends with 0.
   std::vector<int> _firstTracked, _nextTracked;
@@ -60,6 +66,7 @@ class VertexRemover {
   Fan _fan;
   std::vector<QORMathPoint> _neighbours;
   FlatRing _flat;
+  int _creasePlaces[2] = {};       ///< in the ring; equal when no crease runs through the vertex
   std::vector<Triple> _triangles;  ///< the new ones, as places in the ring
   std::vector<Move> _moves;
   QORRawCollint _found;

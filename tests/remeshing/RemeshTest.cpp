@@ -70,6 +70,26 @@ TEST(Remesh, AnEvenScanStaysEven) {
   EXPECT_LT(result.triangles.size(), ball.triangles.size());
 }
 
+/// A cube whose top slopes down on one side by 45 degrees, as it lies in a file with few digits.
+TEST(Remesh, OneMeshKeepsItsSharpEdges) {
+  Random random(4);
+  for (int i = 0; i < Cases(20); ++i) {
+    Soup part = FineCube(3);
+    for (QORMathPoint& p : part.points) p.z -= (p.z + 10) / 20 * std::max(0.0, p.x - 5);
+    part = Moved(part, RandomMotion(random));
+    for (QORMathPoint& p : part.points)
+      for (int axis = 0; axis < 3; ++axis) p[axis] = std::round(p[axis] * 1e3) / 1e3;
+    const auto body = MakeBody(part);
+    QORPolyBodyRemeshOper oper(body.get());
+    ASSERT_EQ(oper.Run(), S_OK);
+    zul::SharedPtr<QORIPolyMesh> mesh;
+    oper.GetResult(mesh);
+    const Soup result = ToSoup(*mesh);
+    EXPECT_LT(FarthestPoint(part, result), 0.01) << i;
+    EXPECT_LT(FarthestPoint(result, part), 0.01) << i;
+  }
+}
+
 TEST(Remesh, EachPieceIsRemeshedAsIfItWereAlone) {
   const Soup ball = Sphere({}, 10, 12), pair = Together({ball, Sphere({100, 0, 0}, 0.1, 12)});
   const auto remesh = [](const Soup& soup) {

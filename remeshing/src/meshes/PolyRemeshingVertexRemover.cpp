@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathConstants.h"
@@ -42,16 +43,44 @@ bool IsSubdivisible(std::span<const QORMathPoint> stretch, const Corners& triang
          IsSubdivisible(second, {middle, b, Middle(b, c)}, nbLevels - 1);
 }
 
-VertexRemover::VertexRemover(QORIPolyMesh& base, MapMesh& map, int levelOfSubdivisibility)
+VertexRemover::VertexRemover(QORIPolyMesh& base, MapMesh& map, int levelOfSubdivisibility, double leastCrease)
     : _base(base),
       _map(map),
       _level(levelOfSubdivisibility),
       _border(base),
+      _leastCrease(leastCrease),
+      _creases(base.GetMaxVertexIndex() + 1),
       _nextTracked(base.GetMaxVertexIndex() + 1) {
   _firstTracked.resize(base.GetMaxTriangleIndex() + 1);
   for (const int vertex : QORIPolySurfaceVertexIterator(base))
     if (SUCCEEDED(base.GetTriangleNeighborsOfVertex(vertex, _found)) && !_found.IsEmpty())
       Track(vertex, _found[1]);
+  FindCreases();
+}
+
+void VertexRemover::FindCreases() {
+  const auto add = [&](int vertex, int neighbour) {
+    auto& [first, second] = _creases[vertex];
+    if (!first)
+      first = neighbour;
+    else if (!second)
+      second = neighbour;
+    else
+      first = second = vertex;
+  };
+  for (const int triangle : QORIPolyMeshTriangleIterator(_base)) {
+    const Triple v = VerticesOf(_base, triangle);
+    const QORMathVector normal = NormalOf(CornersOf(_base, v));
+    for (int side = 0; side < 3; ++side) {
+      const int a = v[side], b = v[(side + 1) % 3];
+      _base.GetTriangleNeighborsOfBar(a, b, _found);
+      if (_found.Size() != 2 || _found[1] + _found[2] < 2 * triangle) continue;  // once for each bar
+      const QORMathVector other = NormalOf(CornersOf(_base, _found[1] + _found[2] - triangle));
+      if (!(normal.GetAngleTo(other) >= _leastCrease)) continue;
+      add(a, b);
+      add(b, a);
+    }
+  }
 }
 
 void VertexRemover::Track(int vertex, int triangle) {
@@ -69,33 +98,43 @@ bool VertexRemover::ReTriangulationUnderVertex(int vertex) {
   return true;
 }
 
+/// Where a crease runs through the vertex, the ring is cut on both sides of it, so that a new bar continues
+/// it.
 bool VertexRemover::CutRing() {
   if (!_flat.Flatten(_centre, _neighbours, _fan.IsClosed() ? FlatRing::FullTurn : FlatRing::TrueAngles))
     return false;
   if (!_fan.IsClosed() && _fan.GetNbNeighbours() >= 4 && _flat.IsChordCrossed()) return false;
   _triangles.clear();
-  int first = 0, last = 0;
-  if (!FindCrease(first, last)) return _flat.Triangulate(0, 0, _triangles);
+  _creasePlaces[0] = _creasePlaces[1] = 0;
+  const auto [before, after] = _creases[_vertex];
+  if (before == _vertex || (before && before == after)) return false;
+  if (!before || !after) return _flat.Triangulate(0, 0, _triangles);
+
+  const auto placeOf = [&](int v) {
+    return static_cast<int>(std::ranges::find(_fan.ring, v) - _fan.ring.begin());
+  };
+  const int first = _creasePlaces[0] = placeOf(before), last = _creasePlaces[1] = placeOf(after);
+  if ((_centre - _neighbours[first]).GetAngleTo(_neighbours[last] - _centre) >= _leastCrease) return false;
+  const int apart = std::abs(first - last);
+  if (apart == 1 || apart == _fan.GetNbNeighbours() - 1) return _flat.Triangulate(0, 0, _triangles);
   return _flat.Triangulate(first, last, _triangles) && _flat.Triangulate(last, first, _triangles);
 }
 
-/// Finds the two neighbours between which a right-angled crease runs through the vertex.
-bool VertexRemover::FindCrease(int& first, int& last) const {
-  constexpr double Tolerance = 0.1;
-  const int nbTriangles = _fan.GetNbTriangles(), nbNeighbours = _fan.GetNbNeighbours();
-  if (nbTriangles <= 3) return false;
-  const auto normalOf = [&](int k) {
-    return NormalOf({_centre, _neighbours[k], _neighbours[(k + 1) % nbNeighbours]});
-  };
-  int places[2] = {}, count = 0;
-  for (int k = 1; k <= nbTriangles; ++k) {
-    if (std::abs(normalOf(k - 1).GetAngleTo(normalOf(k % nbTriangles)) - QORPIBY2) > Tolerance) continue;
-    if (count == 2) return false;
-    places[count++] = k % nbNeighbours;
-  }
-  first = std::min(places[0], places[1]);
-  last = std::max(places[0], places[1]);
-  return count == 2 && last - first >= 2;
+/// Tells how far along the crease through the vertex a point lies, as a share of its two bars.
+bool VertexRemover::IsAlongCrease(const QORMathPoint& point, double& share) const {
+  constexpr double Noise = 1e-9;
+  const QORMathPoint &start = _neighbours[_creasePlaces[0]], &end = _neighbours[_creasePlaces[1]];
+  const double before = start.DistanceTo(_centre), after = end.DistanceTo(_centre);
+  const double fromStart = start.DistanceTo(point), toCentre = point.DistanceTo(_centre),
+               toEnd = end.DistanceTo(point);
+  const double noise = Noise * (before + after);
+  if (fromStart + toCentre <= before + noise)
+    share = fromStart / (before + after);
+  else if (toCentre + toEnd <= after + noise)
+    share = 1 - toEnd / (before + after);
+  else
+    return false;
+  return true;
 }
 
 bool VertexRemover::StaysEven() const {
@@ -146,6 +185,17 @@ bool VertexRemover::MoveTrackedVertices() {
       _moves.push_back({vertex, k, _map[vertex]});
   std::sort(_moves.begin(), _moves.end(), [](const Move& a, const Move& b) { return a.vertex < b.vertex; });
   for (Move& move : _moves) {
+    // What lies on a crease stays there, or the new triangles would cut the edge of the surface.
+    double share = 0;
+    if (_creasePlaces[0] != _creasePlaces[1] && _creases[move.vertex][0] &&
+        IsAlongCrease(move.before, share)) {
+      const auto isBeside = [&](const Triple& places) {
+        return std::ranges::count(places, _creasePlaces[0]) && std::ranges::count(places, _creasePlaces[1]);
+      };
+      move.triangle = static_cast<int>(std::ranges::find_if(_triangles, isBeside) - _triangles.begin());
+      _map[move.vertex] = _neighbours[_creasePlaces[0]] * (1 - share) + _neighbours[_creasePlaces[1]] * share;
+      continue;
+    }
     const QORMathPoint2D flat = ComputeConformalPoint(move.triangle, move.before);
     _map[move.vertex] = LocatePointInPlane(flat, move.triangle);
   }
@@ -197,6 +247,9 @@ QORMathPoint VertexRemover::LocatePointInPlane(const QORMathPoint2D& point, int&
 }
 
 void VertexRemover::Commit() {
+  const auto [before, after] = _creases[_vertex];
+  for (const auto& [neighbour, next] : {std::pair(before, after), std::pair(after, before)})
+    if (neighbour) std::ranges::replace(_creases[neighbour], _vertex, next);
   _base.RemoveVertex(_vertex);
   _found.RemoveAll();
   for (const Triple& places : _triangles) {

@@ -150,10 +150,10 @@ HRESULT QORPolyMeshDecimatorForRemeshingOper::Run() {
   for (int k = 1; k <= nbConstraints; ++k)
     if ((*_constraintStatuses)[k] == Locked && base.IsVertex((*_constraintVertices)[k]))
       isLocked[(*_constraintVertices)[k]] = true;
-  if (_sharpness.isDetected) LockCorners(base, _sharpness.largest, isLocked);
+  if (_sharpness.isDetected) LockCorners(base, _sharpness.GetLeast(), isLocked);
 
   MapMesh map(mapMesh, isLocked);
-  VertexRemover remover(base, map, _level);
+  VertexRemover remover(base, map, _level, _sharpness.GetLeast());
   Decimation(base, remover, isLocked).Run();
 
   for (int k = 1; k <= nbConstraints; ++k) {

@@ -252,7 +252,7 @@ void QORPolyMeshRemeshOper::MoveVertices(QORIPolyMesh* mesh, const QORRawCollint
       greatest = std::max(greatest, cosine);
     }
     const double largest = std::acos(least), smallest = std::acos(greatest);
-    return !(largest < _sharpness.largest && largest - smallest < _sharpness.spread);
+    return !(largest < _sharpness.GetLeast() && largest - smallest < _sharpness.spread);
   };
   const auto relax = [&](int vertex) {
     const QORRawCollint& triangles = fan.GetListedTriangles();
