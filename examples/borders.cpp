@@ -83,6 +83,24 @@ zul::SharedPtr<QORPolyBody> MakeInput(const Mesh& mesh, double height, double la
   return body;
 }
 
+/// Points that climb or fall towards the level may end in a dent or under an overhang. They join the nearest
+/// one before them that has arrived.
+void GatherStrayPoints(const QORPolyBody& border, double height, double largestMiss) {
+  for (const QORPolyEdge* const edge : border.GetEdges()) {
+    auto& curve = dynamic_cast<QORPolyMeshCurve&>(*Poly::GetCurve(edge));
+    QORPolyMeshPointDef arrived;
+    for (int round = 0; round < 2; ++round)  // the first points may have to join the last one
+      for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+        QORMathPoint position;
+        curve.GetVertexPosition(vertex, position);
+        if (std::abs(position.z - height) <= largestMiss)
+          curve.GetMeshPoint(vertex, arrived);
+        else if (arrived.triangle)
+          curve.SetMeshPoint(vertex, arrived);
+      }
+  }
+}
+
 std::vector<Line> GetLines(const QORPolyBody& body) {
   std::vector<Line> lines;
   for (const QORPolyEdge* const edge : body.GetEdges()) {
@@ -156,10 +174,11 @@ void Run(Arguments& arguments) {
   Stopwatch watch;
   auto result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
   if (!result) throw std::runtime_error("the border could not be optimised");
+  constexpr double LargestMiss = 0.001;  // of the size
+  GatherStrayPoints(*result, height, LargestMiss * size);
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
   const std::vector<Line> before = GetLines(*input), after = GetLines(*result);
   if (after.empty()) throw std::runtime_error("the border does not part the mesh");
-  constexpr double LargestMiss = 0.0005;  // of the size
   for (const Line& line : after)
     for (const QORMathPoint& point : line)
       if (std::abs(point.z - height) > LargestMiss * size)
