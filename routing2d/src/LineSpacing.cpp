@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "QORAssert.h"
+
 using namespace Poly::Routing;
 
 namespace {
@@ -12,6 +14,7 @@ constexpr double Nowhere = std::numeric_limits<double>::infinity();
 }  // namespace
 
 void LineSpacing::Place() {
+  for (const SpacedLine& line : _lines) QOR_ASSERT(line.low <= line.high);
   HeedPairs();
   std::vector<std::vector<int>> sets(_lines.size());
   for (int line : _order.Sorted()) sets[_order.Sets()[line]].push_back(line);
@@ -60,7 +63,8 @@ void LineSpacing::PlaceSet(std::vector<int> set) {
     for (; first < next; ++first)
       for (int line : _layers[first]) {
         SpacedLine& l = _lines[line];
-        l.position = std::clamp(l.position, l.low, l.high);
+        // Rarely, layers leave nothing to a line between them. `LineSettling` finds its place then.
+        l.position = std::min(std::max(l.position, l.low), l.high);
         floor = std::max(floor, l.position);
       }
   }

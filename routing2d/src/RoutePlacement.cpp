@@ -1,3 +1,16 @@
+// A search has told through which cells each connector runs; here its lines get coordinates. The literature
+// calls this nudging: lines that came to lie on each other are put in an order and moved apart.
+//
+// A line is a straight piece of a connector. It runs *along* one axis and is placed *across*, on the other
+// one. `home` is its cell across, as the search has chosen it, `first` and `last` are its cells along. A line
+// can move within its `ChannelInterval`, which ends at the next boxes or is held by a port.
+//
+// The ends of a horizontal line are the positions of vertical ones, and the other way round. So `Run` places
+// all lines along one axis, then those along the other, and repeats that until nothing moves, eight times at
+// most. Each time it first finds out which lines lie side by side and which of them is above (`Compare`), and
+// then spreads them over their channel (`LineSpacing`) or only moves those that are too near to something
+// (`LineSettling`). What that costs grows with the pairs of lines that share a channel.
+
 #include "RoutePlacement.h"
 
 #include <algorithm>
@@ -6,6 +19,7 @@
 #include "LineSettling.h"
 #include "LineSpacing.h"
 #include "PolyForEachRange.h"
+#include "QORAssert.h"
 #include "QORTolerance.h"
 
 using namespace Poly::Routing;
@@ -14,9 +28,12 @@ int RoutePlacement::Add(Route route) {
   const int index = static_cast<int>(_routes.size());
   const std::vector<RouteLine>& lines = route.cells.lines;
   const PortGate &start = route.cells.start, &end = route.cells.end;
+  QOR_ASSERT(!lines.empty() && AxisOf(lines.front().direction) == AxisOf(start.out) &&
+             AxisOf(lines.back().direction) == AxisOf(end.out));
   route.firstLine = static_cast<int>(_lines.size());
   int passage = route.cells.passage + 1, from = start.front;
   for (std::size_t k = 0; k < lines.size(); ++k) {
+    QOR_ASSERT(k == 0 || AxisOf(lines[k].direction) != AxisOf(lines[k - 1].direction));
     const int sign = SignOf(lines[k].direction), to = k + 1 == lines.size() ? end.front : lines[k + 1].cell;
     Line line{index, lines[k].direction, lines[k].cell, std::min(from, to), std::max(from, to)};
     if (k == 0) (sign > 0 ? line.first : line.last) -= sign;

@@ -5,6 +5,7 @@
 #include "DrawnSegments.h"
 #include "PolyForEachRange.h"
 #include "PortJogs.h"
+#include "QORAssert.h"
 #include "QORZULProgressBar.h"
 #include "RoutePlacement.h"
 #include "RoutedConnector.h"
@@ -185,6 +186,7 @@ void RoutingRun::UpdateConnectors(std::vector<Task>& tasks, const RoutePlacement
   CheckOrder(tasks, lines);
   for (std::size_t k = 0; k < tasks.size(); ++k) {
     const Task& task = tasks[k];
+    QOR_ASSERT(lines[k].size() >= 2);
     UpdatePort(*task.start, task.way.start, lines[k].front()[1 - AxisOf(task.way.start.out)]);
     UpdatePort(*task.end, task.way.end, lines[k].back()[1 - AxisOf(task.way.end.out)]);
     drawing->Add(task.connector->GetId(), lines[k]);

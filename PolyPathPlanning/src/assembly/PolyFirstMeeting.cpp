@@ -1,3 +1,13 @@
+// Continuous collision detection: it looks at the whole space that a body sweeps, not at single placements.
+// The body is taken at half time; whatever is farther from it than any of its points can travel until the
+// beginning or the end of the stretch cannot be met. Where something is nearer, the stretch is halved. So a
+// free way costs a few tests where there is room and many where it is tight.
+//
+// Within a stretch, two trees are descended at once, that of a fixed object (a) and that of the moving body
+// (b). `SweptBoxes` compares their boxes by the fifteen axes that can separate two boxes (Gottschalk's test),
+// each widened by the way of b. Its letters are those of that test: t leads from the centre of a to that of
+// b, r is the turn of b, both seen along the axes of a; v is the way of b's centre in half a stretch.
+
 #include "PolyFirstMeeting.h"
 
 #include <algorithm>
@@ -7,6 +17,7 @@
 #include <vector>
 
 #include "PolyFitBodies.h"
+#include "QORAssert.h"
 #include "QORIPolyMesh.h"
 #include "QORMathBox.h"
 #include "QORPolyBVHAttribute.h"
@@ -226,6 +237,7 @@ class MeetingSearch {
 
   int Find(int firstStep, const Moment& begin, int lastStep, const Moment& end) {
     const int nbSteps = lastStep - firstStep, half = firstStep + nbSteps / 2;
+    QOR_ASSERT(nbSteps > 0 && begin.time <= end.time);
     const Moment middle = GetMoment(firstStep + 0.5 * nbSteps);
     if (!MayMeet(begin, middle, end, nbSteps <= MostStepsForTriangles)) return lastStep;
     if (nbSteps == 1) return firstStep;

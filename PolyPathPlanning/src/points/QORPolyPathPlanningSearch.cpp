@@ -1,8 +1,17 @@
+// An A* search through the free cells of a bounding interval hierarchy. The hierarchy cuts space into boxes
+// that are free, boxes that are occupied, and boxes of which nobody knows yet. Finding out is what costs, so
+// a box of the last kind waits in the queue as if it were free, and is only divided when the shortest way
+// might lead through it.
+//
+// A cell is a free box, a portal the piece of a side that two cells share, and a record what the search knows
+// of a cell: the shortest way into it, which enters at `entry`, and the record of the cell before.
+
 #include "QORPolyPathPlanningSearch.h"
 
 #include <algorithm>
 #include <utility>
 
+#include "QORAssert.h"
 #include "QORPolyPathPlanningPortal.h"
 
 using namespace Poly::Planning;
@@ -149,6 +158,7 @@ void QORPolyPathPlanningSearch::TraceBack(unsigned last, QORPolyPathPlanningPath
   path.Append({ToMathBox(before), _start});
   for (const unsigned record : chain) {
     const Box cell = _records[record].node->GetCell();
+    QOR_ASSERT(IsOpening(Common(before, cell)));
     path.Append({ToMathBox(Common(before, cell)), _records[record].entry});
     if (record != last) path.Append({ToMathBox(cell), _records[record].entry});
     before = cell;

@@ -1,8 +1,21 @@
+// A configuration is a row of numbers, such as the place of a part, its turn and the angles of some joints.
+// Each kind of them has a space of its own that knows its limits, its distances and its way from one point to
+// another: a line, a circle, or the turns in space (SO(3)). These are the factors. The product lays them side
+// by side, and nearly every operation below hands each factor its own piece of the row: that of factor i
+// starts at `_first[i]`. `_index` leads back, from a coordinate to its factor. Inside, all of them count from
+// 0.
+//
+// There are two distances. The plain one adds up the squares of what the factors say, so that a radian counts
+// as much as a millimetre. A problem may bring a distance of its own that knows better, such as how far the
+// points of a robot travel; it is asked where `useDistance` is true. Everything takes time in proportion to
+// the number of coordinates.
+
 #include "QORPolyPPCartesianProduct.h"
 
 #include <algorithm>
 #include <cmath>
 
+#include "QORAssert.h"
 #include "QORPolyPPReport.h"
 
 QORPolyPPCartesianProduct::QORPolyPPCartesianProduct(Factors factors,
@@ -71,6 +84,7 @@ HRESULT QORPolyPPCartesianProduct::ClampToLimits(QORPolyPPPosition& position) co
 
 double QORPolyPPCartesianProduct::SquareL2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                    double limit) const {
+  QOR_ASSERT(a.Dimension() == Dimension() && b.Dimension() == Dimension());
   double sum = 0;
   for (size_t i = 0; i < _factors.size() && sum <= limit; ++i)
     sum += _factors[i]->SqDistance(&a[_first[i]], &b[_first[i]]);
@@ -244,6 +258,8 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolate(const Q
 
 void QORPolyPPCartesianProduct::InterpolateStraight(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                     double t, QORPolyPPPosition& result) const {
+  QOR_ASSERT(a.Dimension() == Dimension() && b.Dimension() == Dimension() &&
+             result.Dimension() == Dimension());
   for (size_t i = 0; i < _factors.size(); ++i)
     _factors[i]->Interpolate(&a[_first[i]], &b[_first[i]], t, &result[_first[i]]);
 }

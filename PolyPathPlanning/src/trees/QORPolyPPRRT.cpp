@@ -1,3 +1,10 @@
+// The tree itself is plain: nodes with a parent each. What makes up most of this file is the search for the
+// nodes nearest to a configuration while other threads add some. A k-d tree holds the nodes under their
+// images, points of flat space that are never farther apart than the configurations (`GetImage`), so that it
+// can skip whole branches whatever the distance is. One thread at a time files new nodes there. Those that
+// are not filed yet form a chain, from `_latest` back to number `_nbIndexed`, and every search looks at all
+// of them. So nobody waits, and a search takes logarithmic time.
+
 #include "QORPolyPPRRT.h"
 
 #include <algorithm>
@@ -8,6 +15,7 @@
 #include <mutex>
 #include <utility>
 
+#include "QORAssert.h"
 #include "QORDynamicKDTree.h"
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyUniformRandomGenerator.h"
@@ -132,6 +140,7 @@ QORPolyPPRRT::~QORPolyPPRRT() = default;
 
 QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                                          double costToParent) {
+  QOR_ASSERT(configuration->Dimension() == _low.size() && (parent || _nodes.empty()));
   QORPolyPPRRTNode& node = _nodes.emplace_back(*this, parent, configuration, _latest);
   node._costToParent = costToParent;
   if (parent) node._costToRoot = parent->_costToRoot + costToParent;

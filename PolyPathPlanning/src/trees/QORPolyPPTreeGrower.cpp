@@ -1,8 +1,18 @@
+// This grows rapidly exploring random trees (RRT): draw a random configuration, take the node of the tree
+// that is nearest to it, and go from there towards it as far as the way is free. Two trees, one from each
+// end, grow in turns and try to join after every new node (RRT-Connect). With `star` settings, a new node
+// chooses the parent that gives the shortest way to the root, and offers itself as a parent to its neighbours
+// (RRT*).
+//
+// A step is `GetSample`, `Extend`, `TryConnect`, in this order. Nearly all the time goes into the checker,
+// which tests each edge on its whole length; the search for the nearest node takes logarithmic time.
+
 #include "QORPolyPPTreeGrower.h"
 
 #include <algorithm>
 #include <cmath>
 
+#include "QORAssert.h"
 #include "QORPolyPPReport.h"
 
 using Checker = QORPolyPPConfigurationChecker;
@@ -219,6 +229,7 @@ bool QORPolyPPTreeGrower::TryConnect(Node& grown) {
   _goalDirected = false;
   joints[_current] = growth.node;
   _current = own;
+  QOR_ASSERT(growth.node || !growth.isAtSample);
 
   if (growth.isAtSample) _sides[0].joint = joints[0], _sides[1].joint = joints[1];
   return growth.isAtSample;
@@ -365,6 +376,7 @@ QORPolyPPRRTNode& QORPolyPPTreeGrower::Subdivide(Node& node, const QORPolyPPPosi
 /// Adds a node for the configuration and returns it, or the node that the configuration had before.
 QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr configuration, Node& from, bool manual,
                                                bool onContact) {
+  QOR_ASSERT(&from.GetTree() == Current().tree.get());
   // A worker's space draws from a generator that ends with the worker.
   if (_isWorker && &configuration->GetSpace() == &_space)
     configuration = zul::MakeShared<QORPolyPPPosition>(_definition.GetStart()->GetSpace(), *configuration);

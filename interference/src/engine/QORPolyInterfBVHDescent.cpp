@@ -1,3 +1,17 @@
+// This is the usual simultaneous descent of two bounding volume trees: a pair of nodes whose boxes are apart
+// is dropped, of any other pair the larger node is split, and what is left in the end are pairs of triangles
+// that may meet. It costs about what the two bodies have of triangles near each other, and little for the
+// rest.
+//
+// The descent passes four levels, with a function for each, and at each of them the builder hears of the pair
+// and may say that it needs no more of it (`Answer`): trees (`RunPass`), bodies (`DescentToPolyBody`), faces
+// (`DescentToSurface`) and leaves with their triangles (`DescentDirectlyToSurface`). Index 0 always belongs
+// to the first tree and index 1 to the second.
+//
+// Two things make it longer than that. Below the bodies, boxes that fit better decide as well (`_fitted`),
+// but they exist only for bodies that are placed without being stretched. And some builders need normals that
+// depend on all pairs of two bodies; for these the pairs are kept in `_deferred` and handed over at the end.
+
 #include "QORPolyInterfBVHDescent.h"
 
 #include <algorithm>
@@ -6,6 +20,7 @@
 #include "PolyComparePoints.h"
 #include "PolyFitBodies.h"
 #include "PolyPlacedBody.h"
+#include "QORAssert.h"
 #include "QORIPolyInterfBuilder.h"
 
 using namespace Poly::Interferences;
@@ -107,6 +122,7 @@ Answer QORPolyInterfBVHDescent::DescentToPolyBody(const Node& first, const Node&
 }
 
 Answer QORPolyInterfBVHDescent::GetPBPBInterferences() {
+  QOR_ASSERT(_bodies[0] && _bodies[1]);
   const Answer answer = _builder->ProcessDecoratedPolyBodies(*_bodies[0], *_bodies[1]);
   if (answer == Answer::SkipTriangles) return _builder->EndProcessPolyBodies();
   if (answer != Answer::Enter) return answer;
@@ -167,6 +183,7 @@ Answer QORPolyInterfBVHDescent::ClashSurfaces(Surface& first, Surface& second) {
   if (a && b) return ClashMeshMesh(*a, *b);
   if (a) return ClashMeshCanonic(*a, *second.CastAsDecoCanonic(), false);
   if (b) return ClashMeshCanonic(*b, *first.CastAsDecoCanonic(), true);
+  QOR_ASSERT(first.CastAsDecoCanonic() && second.CastAsDecoCanonic());  // there is no third kind
   return _builder->ProcessCanonicCanonic(*first.CastAsDecoCanonic(), *second.CastAsDecoCanonic());
 }
 
@@ -214,6 +231,7 @@ Answer QORPolyInterfBVHDescent::ClashCandidates(Mesh& first, Mesh& second) {
       return Answer::Continue;
   }
   for (const Poly::Clashes::PolyFittedPair::Candidate& near : _near) {
+    QOR_ASSERT(near.first < first.GetNbTriangles() && near.second < second.GetNbTriangles());
     Triangle &a = first.GetCorrespondingTriangle(near.first),
              &b = second.GetCorrespondingTriangle(near.second);
     if (!QORMathBox(a.box).IsIntersecting(QORMathBox(b.box), _triangleTolerance)) continue;
