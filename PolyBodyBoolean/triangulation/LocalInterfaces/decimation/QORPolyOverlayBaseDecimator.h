@@ -27,7 +27,7 @@ struct TriangleGeometry {
 ///
 /// A decimator fills the sets below for each collapse and empties them afterwards. While a collapse edits the
 /// meshes, this class keeps the tips and the degenerate triangles up to date; overrides of its events call
-/// them first.
+/// them first. Its operations throw `ExceptionHR`.
 class QORPolyOverlayBaseDecimator : protected PolyOverlay::ScopedObserver {
  public:
   using TrianglePair = std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>;
@@ -36,19 +36,18 @@ class QORPolyOverlayBaseDecimator : protected PolyOverlay::ScopedObserver {
 
  protected:
   /// Builds the overlay's tree of triangles, or brings it up to date.
-  HRESULT PrepareTree();
+  void PrepareTree();
 
   /// Adds the tip, and those that a point joins to it, to the tips to collapse.
-  HRESULT AddTipWithMates(QORPolyOverlayTip* tip);
+  void AddTipWithMates(QORPolyOverlayTip* tip);
   /// Sorts the triangles in play around the tips that are not at the target into those that collapse and
   /// those that move.
   void CollectTriangles(const QORMathPoint& target);
-  /// Returns S_FALSE, and writes the first pair, if one of the geometries crosses another one or a triangle
+  /// Returns false, and writes the first pair, if one of the geometries crosses another one or a triangle
   /// that stays.
-  HRESULT IsCollapseIntersectionFree(TrianglePair& pair);
-  /// Moves the tips to the position, merges those that can be one vertex and ties the rest. S_FALSE without
-  /// tips.
-  HRESULT CollapseTips(const QORMathPoint& position);
+  bool IsCollapseIntersectionFree(TrianglePair& pair);
+  /// Moves the tips to the position, merges those that can be one vertex and ties the rest.
+  void CollapseTips(const QORMathPoint& position);
   void ClearCollapse();
   static std::vector<QORPolyOverlayTip*> GetLiveTips(PolyOverlay::ElementSetObserver& touched);
 
@@ -67,9 +66,9 @@ class QORPolyOverlayBaseDecimator : protected PolyOverlay::ScopedObserver {
   bool DoTrianglesCross(std::array<QORMathPoint, 3> a, std::array<QORMathPoint, 3> b);
   /// Returns the corners of a triangle that are not among the tips to collapse.
   std::vector<int> GetStayingCorners(const QORPolyOverlayFace* face, const int vertices[3]) const;
-  HRESULT CleanDegenerateTriangle(const PolyOverlay::Triangle& key);
-  HRESULT TieTips();
-  HRESULT GlueDegenerateTriangle(const PolyOverlay::Triangle& key);
+  void CleanDegenerateTriangle(const PolyOverlay::Triangle& key);
+  void TieTips();
+  void GlueDegenerateTriangle(const PolyOverlay::Triangle& key);
 
   QORPolyTriangleIntersector _intersector;
   QORPolyOverlayTriangleKDTree::Candidates _candidates;

@@ -56,10 +56,10 @@ class QORPolyOverlayQMDecimator : public QORPolyOverlayBaseDecimator {
     int node = 0;
   };
 
-  HRESULT RemovePatches();
-
-  HRESULT BuildBarGraph();
-  HRESULT AddTriangleToGraph(QORPolyOverlayFace* face, int triangle, std::vector<FaceVertexInfo>& known);
+  void Decimate();
+  void RemovePatches();
+  void BuildBarGraph();
+  void AddTriangleToGraph(QORPolyOverlayFace* face, int triangle, std::vector<FaceVertexInfo>& known);
   void AddIgnoredTriangleConstraint(QORPolyOverlayFace* face, int triangle);
   bool MayMove(QORPolyOverlayFace* face, int vertex) const;
   int GetOrAddNode(QORPolyOverlayTip* tip, bool mayMove);
@@ -74,11 +74,11 @@ class QORPolyOverlayQMDecimator : public QORPolyOverlayBaseDecimator {
   void ComputeBarCost(int bar);
   void Dequeue(int bar);
 
-  HRESULT Collapse(int bar);
-  HRESULT CheckCollapse(Cluster& cluster);
+  void Collapse(int bar);
+  bool CheckCollapse(Cluster& cluster);
   bool IsAcceptable() const;
-  HRESULT ApplyCollapse(const Cluster& cluster);
-  HRESULT MergeNodes(int kept, int removed);
+  void ApplyCollapse(const Cluster& cluster);
+  void MergeNodes(int kept, int removed);
 
   void RemoveTip(QORPolyOverlayTip* tip) override;
 

@@ -49,7 +49,7 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
     QORPolyOverlayTip* tip;
   };
 
-  HRESULT BuildBarGraph();
+  void BuildBarGraph();
   /// Fills `_nearest`.
   void FindNearestTips();
   /// Returns the tip that is the nearest one to this tip, if that holds the other way round as well, or null.
@@ -61,7 +61,7 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   void RemoveNode(int node);
   std::vector<int> FindAbandonedNodes(const std::vector<int>& nodes) const;
   QORMathPoint CollectCollapsingNodes(int node);
-  HRESULT Collapse(int node);
+  void Collapse(int node);
 
   void ReleaseNodesBlockedBy(const PolyOverlay::Triangle& key);
 

@@ -32,8 +32,8 @@ class ContactTriangleRefiner {
   /// The smallest of the triangles at least twice as long that one point of this triangle touches, or the
   /// null key.
   Triangle FindCandidate(const Triangle& current, double squareLength) const;
-  /// Splits one bar on the way to the triangle's longest edge. S_FALSE when that may not be split.
-  HRESULT Bisect(Triangle triangle);
+  /// Splits one bar on the way to the triangle's longest edge. Returns false when that may not be split.
+  bool Bisect(Triangle triangle);
 
   double _length;
   QORPolyBodyOverlay* _overlay = nullptr;

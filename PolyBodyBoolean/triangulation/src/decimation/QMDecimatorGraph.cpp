@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -23,6 +24,7 @@
 #include "QORPolyOverlayQMDecimator.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowIfFailed;
 using QMDecimator = QORPolyOverlayQMDecimator;
 
 namespace {
@@ -54,9 +56,9 @@ bool IsConstraintBar(QORPolyOverlayFace* face, int a, int b) {
 }  // namespace
 
 /// Frees the triangles in play from those that they have absorbed, except along the border of these.
-HRESULT QMDecimator::RemovePatches() {
-  if (!_overlay.HasState(QORPolyBodyOverlay::PatchesFrozen)) return S_FALSE;
-  HRESULT code = GetTriangleKDTree(_overlay)->ExcludeOverlappingTriangles();
+void QMDecimator::RemovePatches() {
+  if (!_overlay.HasState(QORPolyBodyOverlay::PatchesFrozen)) return;
+  ThrowIfFailed(GetTriangleKDTree(_overlay)->ExcludeOverlappingTriangles());
   const std::vector<QORPolyOverlayTriangle*> triangles = _overlay.Triangles().ToVector();
   KeySet<QORPolyOverlayTip*> tips;
   KeySet<QORPolyOverlayBar*> bars;
@@ -80,16 +82,14 @@ HRESULT QMDecimator::RemovePatches() {
         staying.Insert(FindBarOfVertexPair(around.face, around.vertex[i], around.vertex[(i + 1) % 3]));
       }
 
-  for (QORPolyOverlayTriangle* triangle : triangles)
-    if (SUCCEEDED(code)) code = _overlay.RemoveTriangle(triangle);
+  for (QORPolyOverlayTriangle* triangle : triangles) ThrowIfFailed(_overlay.RemoveTriangle(triangle));
   for (QORPolyOverlayBar* bar : bars)
-    if (SUCCEEDED(code) && !staying.Contains(bar)) code = _overlay.RemoveBar(bar);
+    if (!staying.Contains(bar)) ThrowIfFailed(_overlay.RemoveBar(bar));
   for (QORPolyOverlayTip* tip : tips)
-    if (SUCCEEDED(code) && !staying.Contains(tip)) code = _overlay.RemoveElementContacts(tip, 1);
-  return code;
+    if (!staying.Contains(tip)) ThrowIfFailed(_overlay.RemoveElementContacts(tip, 1));
 }
 
-HRESULT QMDecimator::BuildBarGraph() {
+void QMDecimator::BuildBarGraph() {
   // Nearly all nodes are places where a contact has been cut, and a collapse lays some bars anew.
   constexpr int NodesPerPoint = 2, BarsPerPoint = 8;
   const int nbPoints = _overlay.GetNbPoints();
@@ -104,13 +104,12 @@ HRESULT QMDecimator::BuildBarGraph() {
       if (IsTriangleKeptNotForced(face, key.triangle)) continue;
       if (IsTriangleForced(face, key.triangle))
         forced.push_back(key);
-      else if (const HRESULT code = AddTriangleToGraph(face, key.triangle, known); FAILED(code))
-        return code;
+      else
+        AddTriangleToGraph(face, key.triangle, known);
     }
   }
   for (const Triangle& key : forced) AddIgnoredTriangleConstraint(_overlay.GetFace(key.cellId), key.triangle);
   ClassifyNodes();
-  return S_OK;
 }
 
 int QMDecimator::GetNode(const QORPolyOverlayFace* face, int vertex) const {
@@ -148,17 +147,17 @@ int QMDecimator::GetOrAddNode(QORPolyOverlayTip* tip, bool mayMove) {
   return number;
 }
 
-HRESULT QMDecimator::AddTriangleToGraph(QORPolyOverlayFace* face, int triangle,
-                                        std::vector<FaceVertexInfo>& known) {
+void QMDecimator::AddTriangleToGraph(QORPolyOverlayFace* face, int triangle,
+                                     std::vector<FaceVertexInfo>& known) {
   int vertices[3], nodes[3];
-  if (const HRESULT code = GetTriangleVertices(face, triangle, vertices); FAILED(code)) return code;
+  ThrowIfFailed(GetTriangleVertices(face, triangle, vertices));
   bool mayMove[3];
   for (int i = 0; i < 3; ++i) {
     std::optional<bool>& answer = known[vertices[i]].mayMove;
     if (!answer) answer = MayMove(face, vertices[i]);
     mayMove[i] = *answer;
   }
-  if (!mayMove[0] && !mayMove[1] && !mayMove[2]) return S_FALSE;
+  if (!mayMove[0] && !mayMove[1] && !mayMove[2]) return;
   for (int i = 0; i < 3; ++i) {
     int& node = known[vertices[i]].node;
     if (!node) node = GetOrAddNode(face->GetOrAddTip(vertices[i]), mayMove[i]);
@@ -169,12 +168,11 @@ HRESULT QMDecimator::AddTriangleToGraph(QORPolyOverlayFace* face, int triangle,
     const bool isFirstLarger = _graph.GetNbBars(nodes[previous]) > _graph.GetNbBars(nodes[i]);
     if (_graph.FindBar(nodes[isFirstLarger ? i : previous], nodes[isFirstLarger ? previous : i])) continue;
     int bar = 0;
-    if (const HRESULT code = _graph.AddBar(nodes[previous], nodes[i], bar); FAILED(code)) return code;
+    ThrowIfFailed(_graph.AddBar(nodes[previous], nodes[i], bar));
     _bars.emplace_back().isConstraint =
         (mayMove[previous] || mayMove[i]) && IsConstraintBar(face, vertices[previous], vertices[i]);
   }
   AddPlaneToCorners(face, vertices, nodes);
-  return S_OK;
 }
 
 /// A triangle that is forced out of play holds the nodes at its corners. The tests of a collapse do not see

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayContactQueries.h"
@@ -24,6 +25,8 @@
 #include "QORPolyOverlayFace.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using BaseDecimator = QORPolyOverlayBaseDecimator;
 
 namespace {
@@ -73,16 +76,14 @@ bool ArePartedAtCorner(const std::array<QORMathPoint, 3>& a, const std::array<QO
 
 /// Removes the record of a bar or triangle that is about to collapse, and those of its kind that coincide
 /// with it.
-HRESULT RemoveWithMates(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element) {
-  if (!element) return S_OK;
+void RemoveWithMates(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element) {
+  if (!element) return;
   KeySet<QORPolyOverlayElement*> records;
   records.Insert(element);
   for (const QORPolyOverlayCoelement* side = GetContactList(element); side; side = side->next)
     if (QORPolyOverlayElement* mate = side->GetMate()->support; mate->GetKind() == element->GetKind())
       records.Insert(mate);
-  for (QORPolyOverlayElement* record : records)
-    if (const HRESULT code = overlay.RemoveElement(record); FAILED(code)) return code;
-  return S_OK;
+  for (QORPolyOverlayElement* record : records) ThrowIfFailed(overlay.RemoveElement(record));
 }
 
 }  // namespace
@@ -90,16 +91,13 @@ HRESULT RemoveWithMates(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* elem
 BaseDecimator::QORPolyOverlayBaseDecimator(QORPolyBodyOverlay& overlay)
     : ScopedObserver(overlay), _intersector(*overlay.GetArithmetic()) {}
 
-HRESULT BaseDecimator::PrepareTree() {
+void BaseDecimator::PrepareTree() {
   QORPolyOverlayTriangleKDTree* tree = GetTriangleKDTree(_overlay);
-  return tree ? tree->Build(ApplyChanges) : BuildTriangleKDTree(_overlay, GetTolerance(_overlay));
+  ThrowIfFailed(tree ? tree->Build(ApplyChanges) : BuildTriangleKDTree(_overlay, GetTolerance(_overlay)));
 }
 
-HRESULT BaseDecimator::AddTipWithMates(QORPolyOverlayTip* tip) {
-  if (!tip) return E_FAIL;
-  HRESULT code = S_OK;
-  for (QORPolyOverlayTip* member : TipClusterIterator(tip)) code = _collapseTips.Insert(member);
-  return code;
+void BaseDecimator::AddTipWithMates(QORPolyOverlayTip* tip) {
+  for (QORPolyOverlayTip* member : TipClusterIterator(tip)) _collapseTips.Insert(member);
 }
 
 void BaseDecimator::CollectTriangles(const QORMathPoint& target) {
@@ -169,55 +167,51 @@ bool BaseDecimator::DoTrianglesCross(std::array<QORMathPoint, 3> a, std::array<Q
 }
 
 /// A collapse moves about a dozen triangles, too few to share among threads.
-HRESULT BaseDecimator::IsCollapseIntersectionFree(TrianglePair& pair) {
+bool BaseDecimator::IsCollapseIntersectionFree(TrianglePair& pair) {
   const QORPolyOverlayTriangleKDTree* tree = GetTriangleKDTree(_overlay);
-  if (!tree) return E_FAIL;
+  if (!tree) ThrowExceptionHR(E_FAIL);
   for (std::size_t i = 0; i < _geometries.size(); ++i) {
     const TriangleGeometry& moved = _geometries[i];
     for (std::size_t j = 0; j < i; ++j)
       if (DoTrianglesCross(moved.corners, _geometries[j].corners)) {
         pair = {moved.key, _geometries[j].key};
-        return S_FALSE;
+        return false;
       }
-    if (const HRESULT code = tree->FindCandidates(moved.corners.data(), 0, -1, _candidates); FAILED(code))
-      return code;
+    ThrowIfFailed(tree->FindCandidates(moved.corners.data(), 0, -1, _candidates));
     for (const Triangle& key : _candidates.keys) {
       std::array<QORMathPoint, 3> corners;
-      if (const HRESULT code = GetTrianglePositions(_overlay, key, corners.data()); FAILED(code)) return code;
+      ThrowIfFailed(GetTrianglePositions(_overlay, key, corners.data()));
       if (AreBoxesApart(moved.corners, corners) || _movingTriangles.Contains(key) ||
           _degenerateTriangles.Contains(key) || IsTriangleKept(_overlay, key))
         continue;
       if (DoTrianglesCross(moved.corners, corners)) {
         pair = {moved.key, key};
-        return S_FALSE;
+        return false;
       }
     }
   }
-  return S_OK;
+  return true;
 }
 
 // ---- The collapse
 
-HRESULT BaseDecimator::CollapseTips(const QORMathPoint& position) {
-  if (_collapseTips.IsEmpty()) return S_FALSE;
+void BaseDecimator::CollapseTips(const QORMathPoint& position) {
+  if (_collapseTips.IsEmpty()) return;
   _nbCollapsed += _collapseTips.Size() - 1;
   const QORMathPoint target = position;  // It may be that of a tip that goes.
   const std::vector<QORPolyOverlayTip*> tips(_collapseTips.begin(), _collapseTips.end());
 
-  HRESULT code = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::NormalFix)
-                     ? SetTipsPosition(tips, target)
-                     : MoveTipsTo(tips, target);
-  for (const Triangle& key : _degenerateTriangles)
-    if (SUCCEEDED(code)) code = CleanDegenerateTriangle(key);
-  if (SUCCEEDED(code)) code = OptimizeTipClusterAndUpdate(_overlay, tips);
-  if (SUCCEEDED(code)) code = TieTips();
-  for (const Triangle& key : _degenerateTriangles)
-    if (SUCCEEDED(code)) code = GlueDegenerateTriangle(key);
-  if (FAILED(code)) return code;
+  ThrowIfFailed(_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::NormalFix)
+                    ? SetTipsPosition(tips, target)
+                    : MoveTipsTo(tips, target));
+  for (const Triangle& key : _degenerateTriangles) CleanDegenerateTriangle(key);
+  ThrowIfFailed(OptimizeTipClusterAndUpdate(_overlay, tips));
+  TieTips();
+  for (const Triangle& key : _degenerateTriangles) GlueDegenerateTriangle(key);
 
   const bool rebuilds = _nbCollapsed > CollapsesBetweenRebuilds;
   if (rebuilds) _nbCollapsed %= CollapsesBetweenRebuilds;
-  return GetTriangleKDTree(_overlay)->Build(rebuilds ? ApplyChangesAndRebuild : ApplyChanges);
+  ThrowIfFailed(GetTriangleKDTree(_overlay)->Build(rebuilds ? ApplyChangesAndRebuild : ApplyChanges));
 }
 
 std::vector<int> BaseDecimator::GetStayingCorners(const QORPolyOverlayFace* face,
@@ -229,40 +223,38 @@ std::vector<int> BaseDecimator::GetStayingCorners(const QORPolyOverlayFace* face
 }
 
 /// Takes away the contacts of the triangle and of those of its sides that shrink to nothing.
-HRESULT BaseDecimator::CleanDegenerateTriangle(const Triangle& key) {
+void BaseDecimator::CleanDegenerateTriangle(const Triangle& key) {
   QORPolyOverlayFace* face = _overlay.GetFace(key.cellId);
   int vertices[3];
-  if (!face || FAILED(GetTriangleVertices(face, key.triangle, vertices))) return S_FALSE;
+  if (!face || FAILED(GetTriangleVertices(face, key.triangle, vertices))) return;
   const std::vector<int> staying = GetStayingCorners(face, vertices);
   for (int corner = 0; corner < 3; ++corner) {
     if (!staying.empty() && corner != staying[0]) continue;
     QORPolyOverlayBar* opposite =
         FindBarOfVertexPair(face, vertices[(corner + 1) % 3], vertices[(corner + 2) % 3]);
-    if (const HRESULT code = RemoveWithMates(_overlay, opposite); FAILED(code)) return code;
+    RemoveWithMates(_overlay, opposite);
   }
-  return RemoveWithMates(_overlay, face->GetTriangle(key.triangle));
+  RemoveWithMates(_overlay, face->GetTriangle(key.triangle));
 }
 
-HRESULT BaseDecimator::TieTips() {
+void BaseDecimator::TieTips() {
   for (unsigned i = 0; i < _collapseTips.Size(); ++i)
     for (unsigned j = i + 1; j < _collapseTips.Size(); ++j) {
       QORPolyOverlayPoint* point = nullptr;
-      if (const HRESULT code = _overlay.AddPointOnElements(_collapseTips[i], _collapseTips[j], point);
-          FAILED(code))
-        return code;
+      ThrowIfFailed(_overlay.AddPointOnElements(_collapseTips[i], _collapseTips[j], point));
     }
-  return S_OK;
 }
 
 /// A triangle whose corners could not be merged stays as a needle without width. Its two long sides are
 /// joined.
-HRESULT BaseDecimator::GlueDegenerateTriangle(const Triangle& key) {
+void BaseDecimator::GlueDegenerateTriangle(const Triangle& key) {
   QORPolyOverlayFace* face = _overlay.GetFace(key.cellId);
   int vertices[3];
-  if (!face || FAILED(GetTriangleVertices(face, key.triangle, vertices))) return S_FALSE;
+  if (!face || FAILED(GetTriangleVertices(face, key.triangle, vertices))) return;
   SetTriangleSided(face, key.triangle);
   const std::vector<int> staying = GetStayingCorners(face, vertices);
-  if (staying.size() != 1) return staying.empty() ? S_FALSE : E_FAIL;
+  if (staying.empty()) return;
+  if (staying.size() != 1) ThrowExceptionHR(E_FAIL);
 
   const int apex = vertices[staying[0]], left = vertices[(staying[0] + 1) % 3],
             right = vertices[(staying[0] + 2) % 3];
@@ -271,7 +263,7 @@ HRESULT BaseDecimator::GlueDegenerateTriangle(const Triangle& key) {
   QORPolyOverlayPoint* atApex = nullptr;
   QORPolyOverlayPoint* atBase = _overlay.FindPoint(face->GetTip(left), face->GetTip(right));
   _overlay.GetOrAddPointOfElement(face->GetOrAddTip(apex), atApex);
-  if (!first || !second || !atApex || !atBase) return E_FAIL;
+  if (!first || !second || !atApex || !atBase) ThrowExceptionHR(E_FAIL);
   QORPolyOverlaySegment* segment = nullptr;
-  return _overlay.AddSegmentOnElements(first, second, atApex, atBase, segment);
+  ThrowIfFailed(_overlay.AddSegmentOnElements(first, second, atApex, atBase, segment));
 }

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayImplicitElements.h"
@@ -29,6 +30,7 @@
 #include "QORTolerance.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowIfFailed;
 using QMDecimator = QORPolyOverlayQMDecimator;
 
 namespace {
@@ -230,21 +232,22 @@ QMDecimator::QORPolyOverlayQMDecimator(QORPolyBodyOverlay& overlay, double costT
 }
 
 HRESULT QMDecimator::Run() {
-  HRESULT code = PrepareTree();
-  if (SUCCEEDED(code)) code = RemovePatches();
-  if (SUCCEEDED(code)) code = BuildBarGraph();
-  if (FAILED(code)) return code;
+  return Poly::CodeOf([&] { Decimate(); });
+}
+
+void QMDecimator::Decimate() {
+  PrepareTree();
+  RemovePatches();
+  BuildBarGraph();
   for (const int bar : QORPolyBarGraphBarIterator(_graph)) ComputeBarCost(bar);
 
   ElementSetObserver touched(_overlay, true);
-  while (!_queue.empty())
-    if (FAILED(code = Collapse(std::get<3>(*_queue.begin())))) return code;
+  while (!_queue.empty()) Collapse(std::get<3>(*_queue.begin()));
 
   const std::vector<QORPolyOverlayTip*> tips = GetLiveTips(touched);
-  code = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo)
-             ? AddTransitivityContacts(_overlay, tips)
-             : S_OK;
-  return FAILED(code) ? code : AddImplicitSegmentsOnTips(_overlay, tips);
+  if (_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo))
+    ThrowIfFailed(AddTransitivityContacts(_overlay, tips));
+  ThrowIfFailed(AddImplicitSegmentsOnTips(_overlay, tips));
 }
 
 // ---- Costs
@@ -293,28 +296,26 @@ void QMDecimator::Dequeue(int bar) {
 
 // ---- One collapse
 
-HRESULT QMDecimator::Collapse(int bar) {
+void QMDecimator::Collapse(int bar) {
   const int survivor = _bars[bar].survivor, other = _graph.GetMate(bar, survivor);
   const double cost = std::get<0>(*_bars[bar].rank);
   Dequeue(bar);
   // The line may have changed beyond the node since the cost was computed.
-  if (!MayMoveAlong(bar, other, survivor, FindNextConstraintNode(bar, other))) return S_FALSE;
+  if (!MayMoveAlong(bar, other, survivor, FindNextConstraintNode(bar, other))) return;
   Cluster cluster(*this, survivor);
   cluster.Grow(other, cost);
   for (; cluster.GetEntries().size() > 1; cluster.Halve())
-    if (const HRESULT code = CheckCollapse(cluster); code != S_FALSE)
-      return FAILED(code) ? code : ApplyCollapse(cluster);
-  return S_FALSE;
+    if (CheckCollapse(cluster)) return ApplyCollapse(cluster);
 }
 
-/// Fills the sets of the collapse. Returns S_FALSE when it is refused.
-HRESULT QMDecimator::CheckCollapse(Cluster& cluster) {
+/// Fills the sets of the collapse. Returns false when it is refused.
+bool QMDecimator::CheckCollapse(Cluster& cluster) {
   ClearCollapse();
   for (const Cluster::Entry& entry : cluster.GetEntries()) AddTipWithMates(_nodes[entry.node].tips[0]);
   CollectTriangles(GetPosition(cluster.GetTarget()));
   if (_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::QMCollapse_IsAcceptable) && !IsAcceptable())
-    return S_FALSE;
-  if (takesOperands) return S_OK;
+    return false;
+  if (takesOperands) return true;
   TrianglePair obstacle;
   return IsCollapseIntersectionFree(obstacle);
 }
@@ -331,12 +332,11 @@ bool QMDecimator::IsAcceptable() const {
   });
 }
 
-HRESULT QMDecimator::ApplyCollapse(const Cluster& cluster) {
+void QMDecimator::ApplyCollapse(const Cluster& cluster) {
   const int target = cluster.GetTarget();
-  HRESULT code = CollapseTips(GetPosition(target));
+  CollapseTips(GetPosition(target));
   for (const Cluster::Entry& entry : cluster.GetEntries())
-    if (SUCCEEDED(code) && entry.node != target) code = MergeNodes(target, entry.node);
-  if (FAILED(code)) return code;
+    if (entry.node != target) MergeNodes(target, entry.node);
 
   for (const int node : std::exchange(_emptiedNodes, {})) {
     if (!_graph.IsNodeValid(node) || !_nodes[node].tips.empty()) continue;
@@ -344,11 +344,10 @@ HRESULT QMDecimator::ApplyCollapse(const Cluster& cluster) {
     _graph.RemoveNode(node);
   }
   for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, target)) ComputeBarCost(bar);
-  return S_OK;
 }
 
 /// The graph has no fans, so the bars are simply laid anew. Two that come to join the same nodes become one.
-HRESULT QMDecimator::MergeNodes(int kept, int removed) {
+void QMDecimator::MergeNodes(int kept, int removed) {
   Node& heir = _nodes[kept];
   const Node node = std::exchange(_nodes[removed], {});
   heir.isFixed |= node.isFixed;
@@ -369,12 +368,11 @@ HRESULT QMDecimator::MergeNodes(int kept, int removed) {
   for (const auto& [mate, isConstraint] : neighbours) {
     int bar = _graph.FindBar(mate, kept);
     if (!bar) {
-      if (const HRESULT code = _graph.AddBar(kept, mate, bar); FAILED(code)) return code;
+      ThrowIfFailed(_graph.AddBar(kept, mate, bar));
       _bars.emplace_back();
     }
     _bars[bar].isConstraint |= isConstraint;
   }
-  return S_OK;
 }
 
 void QMDecimator::RemoveTip(QORPolyOverlayTip* tip) {

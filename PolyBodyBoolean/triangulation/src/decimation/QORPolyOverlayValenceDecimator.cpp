@@ -15,6 +15,7 @@
 #include <span>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayImplicitElements.h"
@@ -28,43 +29,41 @@
 #include "QORPolyOverlayFace.h"
 
 using namespace PolyOverlay;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
 using ValenceDecimator = QORPolyOverlayValenceDecimator;
 
 HRESULT ValenceDecimator::Run() {
-  ElementSetObserver touched(_overlay, true);
-  HRESULT code = PrepareTree();
-  if (SUCCEEDED(code)) code = BuildBarGraph();
-  if (FAILED(code)) return code;
-  for (const Tip& key : _tipKeys)
-    if (const int* node = _nodeOfTip.Find(FindTip(_overlay, key)); node && !_nodes[*node].isQueued)
-      Enqueue(*node);
-
-  while (!_queue.empty())
-    if (FAILED(code = Collapse(std::get<2>(*_queue.begin())))) return code;
-
-  if (!_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo))
-    return AddImplicitSegments(_overlay, FromBarClusters, /*allPoints=*/true);
-  return AddImplicitElementsOnTips(_overlay, GetLiveTips(touched));
+  return Poly::CodeOf([&] {
+    ElementSetObserver touched(_overlay, true);
+    PrepareTree();
+    BuildBarGraph();
+    for (const Tip& key : _tipKeys)
+      if (const int* node = _nodeOfTip.Find(FindTip(_overlay, key)); node && !_nodes[*node].isQueued)
+        Enqueue(*node);
+    while (!_queue.empty()) Collapse(std::get<2>(*_queue.begin()));
+    ThrowIfFailed(_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo)
+                      ? AddImplicitElementsOnTips(_overlay, GetLiveTips(touched))
+                      : AddImplicitSegments(_overlay, FromBarClusters, /*allPoints=*/true));
+  });
 }
 
 // ---- The graph
 
-HRESULT ValenceDecimator::BuildBarGraph() {
+void ValenceDecimator::BuildBarGraph() {
   if (reach > 0) FindNearestTips();
   KeySet<std::size_t> joined;
   for (QORPolyOverlayPoint* point : _points) {
     const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
-    if (!tips[0] || !tips[1]) return E_FAIL;
+    if (!tips[0] || !tips[1]) ThrowExceptionHR(E_FAIL);
     const int first = GetOrAddNode(tips[0]), second = GetOrAddNode(tips[1]);
-    if (!first || !second) return E_OUTOFMEMORY;
+    if (!first || !second) ThrowExceptionHR(E_OUTOFMEMORY);
     int bar = 0;
     if (first != second && (reach <= 0 || FindCentre(std::array{first, second})) &&
         joined.Insert(PairHash(std::min(first, second), std::max(first, second))) == S_OK)
-      if (const HRESULT code = _graph.AddBar(first, second, bar); FAILED(code)) return code;
+      ThrowIfFailed(_graph.AddBar(first, second, bar));
   }
-  for (QORPolyOverlayPoint* point : _points)
-    if (const HRESULT code = _overlay.RemovePoint(point); FAILED(code)) return code;
-  return S_OK;
+  for (QORPolyOverlayPoint* point : _points) ThrowIfFailed(_overlay.RemovePoint(point));
 }
 
 void ValenceDecimator::FindNearestTips() {
@@ -209,7 +208,7 @@ QORMathPoint ValenceDecimator::CollectCollapsingNodes(int number) {
   return target->position;
 }
 
-HRESULT ValenceDecimator::Collapse(int number) {
+void ValenceDecimator::Collapse(int number) {
   ClearCollapse();
   QORMathPoint target = CollectCollapsingNodes(number);
   std::vector<QORPolyOverlayTip*> tips;
@@ -222,24 +221,21 @@ HRESULT ValenceDecimator::Collapse(int number) {
 
   Node& node = _nodes[number];
   CollectTriangles(target);
-  HRESULT code = node.isBlocked ? S_OK : IsCollapseIntersectionFree(node.obstacle);
-  if (code == S_FALSE) {
+  if (!node.isBlocked && !IsCollapseIntersectionFree(node.obstacle)) {
     node.isBlocked = true;
     for (const Triangle& key : {node.obstacle.first, node.obstacle.second}) {
       _blockedBy.Insert(key, {});
       _blockedBy.Find(key)->push_back(number);
     }
     Enqueue(number);
-    return code;
+    return;
   }
-  if (SUCCEEDED(code)) code = CollapseTips(target);
-  if (FAILED(code)) return code;
+  CollapseTips(target);
 
   for (const int member : _collapsingNodes) RemoveNode(member);
   for (const int other : _nodesToUpdate)
     if (_nodes[other].isQueued) Enqueue(other);
   _nodesToUpdate.RemoveAll();
-  return S_OK;
 }
 
 // ---- What the edits of a collapse mean for the other nodes

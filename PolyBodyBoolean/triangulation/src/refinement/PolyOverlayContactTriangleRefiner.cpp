@@ -14,6 +14,7 @@
 #include <map>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementLookups.h"
@@ -30,6 +31,9 @@
 
 namespace PolyOverlay {
 
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
 /// The ratio of squared lengths from which a triangle is much larger than another: it is twice as long.
@@ -44,8 +48,8 @@ class BarSplit {
   explicit BarSplit(QORPolyOverlayBar* bar)
       : _overlay(*bar->GetOverlay()), _bar(bar), _ends{bar->GetTip(0), bar->GetTip(1)} {}
 
-  /// Appends the points that are new.
-  HRESULT Run(std::vector<QORPolyOverlayPoint*>& added) {
+  /// Returns the points that are new.
+  std::vector<QORPolyOverlayPoint*> Run() {
     Save(_bar, nullptr);
     for (const OrientedTriangle& around : EdgeTriangles(_bar))
       if (QORPolyOverlayTriangle* const triangle = around.GetTriangle()) {
@@ -58,17 +62,15 @@ class BarSplit {
       }
     for (const Saved& saved : _points) _overlay.RemovePoint(saved.point);
     for (const Stretch& stretch : _stretches) _overlay.RemoveSegment(stretch.stored);
-    if (const HRESULT code = SplitBarAtMidpoint(_bar, _middle); FAILED(code)) return code;
-
+    ThrowIfFailed(SplitBarAtMidpoint(_bar, _middle));
+    std::vector<QORPolyOverlayPoint*> added;
     for (Saved& saved : _points) {
-      if (FAILED(Place(saved))) return E_FAIL;
+      Place(saved);
       added.push_back(saved.point);
     }
-    for (const Stretch& stretch : _stretches)
-      if (FAILED(Restore(stretch, added))) return E_FAIL;
-    for (const FlushPair& pair : _flushPairs)
-      if (FAILED(Restore(pair))) return E_FAIL;
-    return S_OK;
+    for (const Stretch& stretch : _stretches) Restore(stretch, added);
+    for (const FlushPair& pair : _flushPairs) Restore(pair);
+    return added;
   }
 
  private:
@@ -138,18 +140,19 @@ class BarSplit {
     return nullptr;
   }
 
-  HRESULT Place(Saved& saved) const {
+  void Place(Saved& saved) const {
     QORPolyCopoint& side = saved.copy.side[saved.side];
     const QORMathPoint position = side.GetPosition();
     side.SetSupport(FindHalf(saved.apex, saved.balance));
-    return side.ProjectOnSupport(position) == S_OK ? _overlay.AddPoint(saved.copy, saved.point) : E_FAIL;
+    if (side.ProjectOnSupport(position) != S_OK) ThrowExceptionHR(E_FAIL);
+    ThrowIfFailed(_overlay.AddPoint(saved.copy, saved.point));
   }
 
   QORPolyOverlayPoint* PointAt(const End& end) const {
     return end.saved < 0 ? end.point : _points[end.saved].point;
   }
 
-  HRESULT Restore(const Stretch& stretch, std::vector<QORPolyOverlayPoint*>& added) const {
+  void Restore(const Stretch& stretch, std::vector<QORPolyOverlayPoint*>& added) const {
     const End &from = stretch.ends[0], &to = stretch.ends[1];
     if (from.balance * to.balance >= 0) return Join(PointAt(from), PointAt(to), stretch.copy);
 
@@ -160,36 +163,33 @@ class BarSplit {
     other.ProjectOnSupport(from.other + (to.other - from.other) * t);
     other.GetMate()->SetPosition(from.own + (to.own - from.own) * t);
     crossing.copy.SetPosition(crossing.copy.side[0].GetPosition());
-    if (FAILED(Place(crossing))) return E_FAIL;
+    Place(crossing);
     added.push_back(crossing.point);
-    const HRESULT code = Join(PointAt(from), crossing.point, stretch.copy);
-    return FirstFailure(code, Join(crossing.point, PointAt(to), stretch.copy));
+    Join(PointAt(from), crossing.point, stretch.copy);
+    Join(crossing.point, PointAt(to), stretch.copy);
   }
 
   /// Patches have no outline yet, so each half is asked anew whether it lies on the other triangle.
-  HRESULT Restore(const FlushPair& pair) const {
+  void Restore(const FlushPair& pair) const {
     CoplanarPatchOperator tie(_overlay.GetOptions());
     for (const double balance : {-1.0, 1.0}) {
       const QORPolyOverlayElement* const half = FindHalf(pair.apex, balance);
-      if (!half) return E_FAIL;
+      if (!half) ThrowExceptionHR(E_FAIL);
       QORPolyOverlayFace* const faces[2] = {half->AsTriangle()->GetFace(), pair.mate->GetFace()};
       const int triangles[2] = {static_cast<int>(half->index), static_cast<int>(pair.mate->index)};
-      if (const HRESULT code = IntersectFaceTriangles(tie, faces, triangles); FAILED(code)) return code;
+      ThrowIfFailed(IntersectFaceTriangles(tie, faces, triangles));
     }
-    return S_OK;
   }
 
   /// The new segment takes over what was known of the former one.
-  HRESULT Join(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to,
-               const QORPolyOverlaySegment& former) const {
+  void Join(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to, const QORPolyOverlaySegment& former) const {
     QORPolyOverlaySegment* segment = nullptr;
     const HRESULT code = _overlay.AddSegmentBetweenPoints(from, to, nullptr, nullptr, false, segment);
-    if (!segment) return code;
+    if (!segment) return ThrowIfFailed(code);
     segment->flags |= former.flags & QORPolyOverlaySegment::Detected;
     if (former.HasMultiplicity())
       segment->SetMultiplicity(segment->multiplicity +
                                (segment->begin == from ? former.multiplicity : -former.multiplicity));
-    return S_OK;
   }
 
   QORPolyBodyOverlay& _overlay;
@@ -225,19 +225,20 @@ HRESULT ContactTriangleRefiner::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayD
   _overlay = &overlay;
   for (const QORPolyOverlayPoint* point : overlay.Points()) Watch(point);
 
-  HRESULT result = S_FALSE;
-  while (!_queue.empty() && SUCCEEDED(result) &&
-         _queue.rbegin()->first >= LargeSquareRatio * _queue.begin()->first) {
-    const auto [squareLength, current] = *_queue.begin();
-    const Triangle candidate = squareLength > 0 && squareLength == GetSquareLength(current)
-                                   ? FindCandidate(current, squareLength)
-                                   : Triangle();
-    const HRESULT code = candidate.IsNull() ? S_FALSE : Bisect(candidate);
-    if (code == S_FALSE)
-      _queue.erase({squareLength, current});
-    else
-      result = code;
-  }
+  bool isAnySplit = false;
+  const HRESULT code = Poly::CodeOf([&] {
+    while (!_queue.empty() && _queue.rbegin()->first >= LargeSquareRatio * _queue.begin()->first) {
+      const auto [squareLength, current] = *_queue.begin();
+      const Triangle candidate = squareLength > 0 && squareLength == GetSquareLength(current)
+                                     ? FindCandidate(current, squareLength)
+                                     : Triangle();
+      if (!candidate.IsNull() && Bisect(candidate))
+        isAnySplit = true;
+      else
+        _queue.erase({squareLength, current});
+    }
+  });
+  const HRESULT result = SUCCEEDED(code) && !isAnySplit ? S_FALSE : code;
   _queue.clear();
   _overlay = nullptr;
   if (debug) debug->EndStage(eContact, eRefineContacts, &overlay, result);
@@ -282,10 +283,10 @@ Triangle ContactTriangleRefiner::FindCandidate(const Triangle& current, double s
   return candidate;
 }
 
-HRESULT ContactTriangleRefiner::Bisect(Triangle triangle) {
+bool ContactTriangleRefiner::Bisect(Triangle triangle) {
   Bar longest;
   double squareLength = GetSquareLength(triangle, &longest);
-  if (squareLength <= LargeSquareRatio * _length * _length) return S_FALSE;
+  if (squareLength <= LargeSquareRatio * _length * _length) return false;
   // The longest edges grow along the way, so it ends.
   for (bool hasGrown = true; std::exchange(hasGrown, false);)
     for (const OrientedTriangle& around : EdgeTriangles(*_overlay, longest))
@@ -293,10 +294,8 @@ HRESULT ContactTriangleRefiner::Bisect(Triangle triangle) {
         squareLength = GetSquareLength(around.GetKey(), &longest);
         hasGrown = true;
       }
-  std::vector<QORPolyOverlayPoint*> added;
-  if (const HRESULT code = BarSplit(GetOrCreateBar(*_overlay, longest)).Run(added); FAILED(code)) return code;
-  for (const QORPolyOverlayPoint* point : added) Watch(point);
-  return S_OK;
+  for (const QORPolyOverlayPoint* point : BarSplit(GetOrCreateBar(*_overlay, longest)).Run()) Watch(point);
+  return true;
 }
 
 }  // namespace PolyOverlay

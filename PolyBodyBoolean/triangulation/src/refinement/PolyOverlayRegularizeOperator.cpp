@@ -1,3 +1,11 @@
+// Rounding and cutting leave triangles that are nearly flat: *needles*, of which two corners lie close
+// together, and *caps*, whose apex lies close to the opposite side. A needle loses its short side. A cap gets
+// a new vertex on its long side, under the apex, and the two become one.
+//
+// The cut through the long side also divides the triangle beyond it, which may be thin in turn, so all
+// triangles that an edit changes are looked at again. Three limits keep that from feeding itself: how often
+// one bar may be split, how many steps each triangle of the set may cause, and how far the set may grow.
+
 #include "PolyOverlayRegularizeOperator.h"
 
 #include <algorithm>
