@@ -51,6 +51,8 @@ enum class Refusal {
   Stopped,   ///< by the progress callback
   Operands,  ///< one of them cannot be taken at all
   Sheet,     ///< an operand encloses nothing, where the operation needs an inside
+  Cells,     ///< an operand has more than the faces of closed solids, which only an overlay knows
+  Origins,   ///< an observer would not hear all of them
   FirstCut,  ///< this, or what comes before it, has failed
   Passes,    ///< these do not come to an end
   Wall,      ///< a wall is lost that is thicker than the caller's tolerance
@@ -72,7 +74,6 @@ struct AttemptReport {
   KeySet<Triangle> lostWalls;    ///< for which it was refused
   bool hasCrushedSolid = false;  ///< by losing these walls, an operand has lost most of its volume
   double rounding = 0;           ///< of the operands' coordinates, as far as it is to be expected
-  bool hasPlainSolids = false;   ///< neither operand has a free cell, or texture coordinates
 };
 
 /// Returns the attempt that follows these, or nothing. Looks at no body.

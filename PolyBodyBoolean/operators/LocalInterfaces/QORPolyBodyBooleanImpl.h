@@ -72,6 +72,8 @@ class QORPolyBodyBooleanImpl {
   HRESULT Stop();
   /// The share of the caller's callback that the last attempt gets: seven tenths of what is left.
   zul::SharedPtr<QORProgressCallback> GetProgressOfAttempt() const;
+  /// Returns true if neither operand has anything that only an overlay carries into a result.
+  bool CanDoWithoutOverlay() const;
   HRESULT Cut();
   bool HasInsides(QORPolyBoolean::BooleanOperation operation) const;
   HRESULT BuildByWindingNumbers(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,

@@ -31,19 +31,21 @@ std::optional<Way> GetNextTolerantWay(const AttemptReport& last) {
 /// Only an overlay knows cells that do not bound a solid, and makes meshes that the caller can edit.
 bool NeedsOverlay(const Options& asked) {
   constexpr int dimensions[] = {0, 1, 2, 3};
-  return asked.GetGMTolerance() || asked.DoBuildEditableResult() ||
-         std::ranges::any_of(dimensions, [&](int dimension) {
+  return asked.GetGMTolerance() || asked.DoBuildEditableResult() || asked.GetDebugOverlay() ||
+         asked.DoBuildTopoConsistentFiliation() || std::ranges::any_of(dimensions, [&](int dimension) {
            return asked.DoKeepDividing(dimension) || asked.DoKeepExternal(dimension) ||
                   asked.DoKeepFull(dimension, 2) || asked.DoKeepFull(dimension, 3);
          });
 }
 
-std::optional<Way> GetNextExactWay(const Options& asked, const AttemptReport& last, bool hasPlainSolids) {
+std::optional<Way> GetNextExactWay(std::span<const AttemptReport> made) {
+  const AttemptReport &first = made.front(), &last = made.back();
+  if (!last.attempt.isBeforeExactPoints) return {};
+  if (last.refusal == Refusal::Cells || last.refusal == Refusal::Origins) return Way::BetweenOperands;
   // An operand that contradicts itself has to be cut along itself, too.
-  if (last.attempt.way == Way::BetweenOperands && last.refusal != Refusal::Numbers)
-    return Way::WithinRounding;
-  if (last.attempt.way != Way::BetweenOperands && last.attempt.way != Way::WithinRounding) return {};
-  return hasPlainSolids && !NeedsOverlay(asked) ? Way::WithoutOverlay : Way::OnExactPoints;
+  if (last.attempt.way != Way::WithinRounding && last.refusal != Refusal::Numbers) return Way::WithinRounding;
+  const bool hasPlainSolids = first.attempt.way == Way::WithoutOverlay && first.refusal != Refusal::Cells;
+  return hasPlainSolids ? Way::WithoutOverlay : Way::OnExactPoints;
 }
 
 /// Where needless vertices have gone, faces that miss each other by rounding only can look as if an operand
@@ -94,6 +96,8 @@ const char* Describe(Refusal refusal) {
       "the caller has stopped it",
       "refused, as an operand cannot be taken",
       "refused, as an operand is open, and so is no solid",
+      "refused, as an operand has more than the faces of closed solids",
+      "refused, as it does not know all cells from which those of the result come",
       "refused, as its first cut has failed",
       "refused, as its passes come to no end",
       "refused, as it has lost a wall that is thicker than the tolerance",
@@ -109,6 +113,8 @@ unsigned GetError(Refusal refusal) {
                                  0,
                                  Diagnosis::eOperand,
                                  Diagnosis::eOperandNotWatertight,
+                                 0,
+                                 0,
                                  Diagnosis::eTriangulation,
                                  Diagnosis::eTriangulation,
                                  Diagnosis::eResultValidity,
@@ -120,9 +126,10 @@ unsigned GetError(Refusal refusal) {
 
 std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const AttemptReport> made) {
   const bool isTolerant = asked.DoTolerant();
-  std::optional<Way> way = !isTolerant && !asked.DoGriddedArithmetic() ? Way::BetweenOperands
-                           : asked.DoIterativeConstruction()           ? Way::InPasses
-                                                                       : Way::InOneRun;
+  const bool isExact = !isTolerant && !asked.DoGriddedArithmetic();
+  std::optional<Way> way = isExact ? NeedsOverlay(asked) ? Way::BetweenOperands : Way::WithoutOverlay
+                           : asked.DoIterativeConstruction() ? Way::InPasses
+                                                             : Way::InOneRun;
   BooleanAttempt next;
   double rounding = 0;
   bool needsAllVertices = false;
@@ -136,9 +143,7 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
     needsAllVertices = NeedsAllVertices(last);
     const bool isRepeated = needsAllVertices || (last.refusal == Refusal::Wall && nbRepeats <= MostRepeats &&
                                                  last.attempt.way != Way::Simplified);
-    way = isRepeated   ? last.attempt.way
-          : isTolerant ? GetNextTolerantWay(last)
-                       : GetNextExactWay(asked, last, made.front().hasPlainSolids);
+    way = isRepeated ? last.attempt.way : isTolerant ? GetNextTolerantWay(last) : GetNextExactWay(made);
     if (!way) return {};
     next.sparedWalls = last.attempt.sparedWalls;
     for (const Triangle& wall : last.lostWalls) next.sparedWalls.Insert(wall);
@@ -149,7 +154,7 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
   next.options = GetOptions(asked, *way, rounding);
   if (needsAllVertices) next.options.SetDisableDecimation(true);
   next.isBeforeExactPoints =
-      !isTolerant && !asked.DoGriddedArithmetic() && way != Way::OnExactPoints && way != Way::WithoutOverlay;
+      isExact && way != Way::OnExactPoints && (way != Way::WithoutOverlay || made.empty());
   next.wallThickness = isTolerant ? asked.GetOverlayingTolerance() : 0;
   next.looksForLostWallsEarly = isTolerant && nbRepeats < MostRepeats;
   return next;

@@ -15,13 +15,16 @@
 #include "PolyStoppableStep.h"
 #include "PolyThreadLimit.h"
 #include "QORGetEnv.h"
+#include "QORMathConstants.h"
 #include "QORPolyBodyBooleanObserver.h"
+#include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyBooleanOper.h"
 #include "QORPolyExactBoolean3D.h"
@@ -31,6 +34,7 @@
 #include "QORPolyOverlayBooleanOperatorTol.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORTolerance.h"
 
 using PolyOverlay::AttemptReport;
 using PolyOverlay::OverlayLevel;
@@ -57,6 +61,33 @@ bool IsClosed(const QORPolyBody& body) {
   if (FAILED(joined.Build(body))) return false;
   joined.JoinByPosition(/*onlyOpen=*/true);
   return joined.IsBalanced();
+}
+
+/// Returns true if nothing of the body is lost where only its triangles and their faces are known. Edges
+/// within a face are, and tangents of edges.
+bool IsPlainSolid(const QORPolyBody& body) {
+  const auto isPlain = [](const QORPolyEdge* edge) {
+    const std::span<const QORPolyEdge::Use> uses = edge->GetUses();
+    return (uses.size() != 1 || uses[0].side != Poly::BothSidesOrbit) &&
+           std::ranges::none_of(uses, [](const QORPolyEdge::Use& use) {
+             return use.curve->GetVertexTangentLayer() != nullptr;
+           });
+  };
+  return (QORPolyOverlayOperand::ComputeDimensions(body) & ~QORPolyOverlayOperand::Solids) == 0 &&
+         !HasTexture(body) && std::ranges::all_of(body.GetEdges(), isPlain) && IsClosed(body);
+}
+
+/// Returns how much the coordinates of two operands are rounded, as far as it is to be expected. That is
+/// without bounds where one of them cannot be placed.
+double GetRounding(std::span<const QORPolyBodyOperandInfo> operands) {
+  const auto placement =
+      PolyOverlay::NewRelativeTransformation(operands[0].transformation, operands[1].transformation);
+  QORMathBox box;
+  for (const int i : {0, 1})
+    if (const QORPolyBody& body = *operands[i].body;
+        FAILED(QORPolyGetBoundingBox(body, i == 0 ? nullptr : placement.get(), box)) && body.GetNbFaces() > 0)
+      return QORMathInfinite;
+  return PolyOverlay::GetBoxScale(box);
 }
 
 std::optional<double> GetSag(const QORPolyBody& body) {
@@ -181,9 +212,33 @@ HRESULT QORPolyBodyBooleanImpl::Make(Attempt attempt, QORPolyBodyBooleanObserver
   return Cut();
 }
 
+bool QORPolyBodyBooleanImpl::CanDoWithoutOverlay() const {
+  const bool isInReach =
+      _reports.front().rounding < QORMathInfinite * QORGetDefaultTolerance().GetRelativeFactor();
+  return isInReach && _operands[0].tag != _operands[1].tag &&
+         std::ranges::all_of(_operands, [&](const QORPolyBodyOperandInfo& operand) {
+           return (_options.AcceptNonManifoldElement() || Poly::IsValid(*operand.body) == S_OK) &&
+                  IsPlainSolid(*operand.body);
+         });
+}
+
 HRESULT QORPolyBodyBooleanImpl::Cut() {
   AttemptReport& report = _reports.back();
-  if (report.attempt.way == Attempt::WithoutOverlay) return S_OK;  // each result is computed by itself
+  if (_reports.size() == 1 && !_options.DoTolerant()) report.rounding = GetRounding(_operands);
+  if (report.attempt.way == Attempt::WithoutOverlay) {  // each result is computed by itself
+    if (!CanDoWithoutOverlay()) return Refuse(E_FAIL, Refusal::Cells);
+    // Of several volumes, those without a face in a part of the result may still contain it.
+    if (report.attempt.isBeforeExactPoints &&
+        std::ranges::any_of(_operands, [](const QORPolyBodyOperandInfo& operand) {
+          return operand.body->GetNbVolumes() > 1;
+        }))
+      return Refuse(E_FAIL, Refusal::Origins);
+    if (!_debug) return S_OK;
+    _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
+    for (const QORPolyBodyOperandInfo& operand : _operands)
+      _debug->CaptureOperand(*operand.body, operand.transformation);
+    return S_OK;
+  }
   _isOverlayUsedUp = false;
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(report.attempt, _debug.get());
@@ -198,13 +253,6 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
   };
   const HRESULT code = Poly::RunStoppably(GetProgressOfAttempt().get(), cut);
   if (code == E_ABORT) return Stop();
-  if (_reports.size() == 1 && !_options.DoTolerant() && GetOverlay()) {
-    report.rounding = PolyOverlay::GetBoxScale(*GetOverlay());
-    report.hasPlainSolids =
-        std::ranges::all_of(GetOverlay()->GetOperands(), [](const QORPolyOverlayOperand* operand) {
-          return operand->dimensions == QORPolyOverlayOperand::Solids && !HasTexture(*operand->body);
-        });
-  }
   if (SUCCEEDED(code)) return code;
 
   const bool hasLostWall = _builder->FindLostWalls({}, report.lostWalls);
@@ -217,7 +265,7 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
 HRESULT QORPolyBodyBooleanImpl::Run() {
   ForgetAttempts();
   Attempt attempt = *PolyOverlay::PlanAttempt(_options, {});
-  if (attempt.way == Attempt::BetweenOperands) attempt.way = Attempt::InPasses;
+  if (attempt.way != Attempt::InOneRun) attempt.way = Attempt::InPasses;
   attempt.isBeforeExactPoints = false;
   return Make(std::move(attempt));
 }
@@ -311,19 +359,20 @@ HRESULT QORPolyBodyBooleanImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyNa
 
 HRESULT QORPolyBodyBooleanImpl::BuildWithoutOverlay(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                                                     QORPolyBoolean::BooleanOperation operation) {
-  // It would take a hole that the other operand covers for a part of the surface.
-  for (const int i : {0, 1})
-    if (!IsClosed(*_operands[i].body)) return Refuse(E_FAIL, Refusal::Numbers);
   QORPolyBodyGriddedBoolean boolean(*_operands[0].body, _operands[0].transformation, *_operands[1].body,
                                     _operands[1].transformation);
   boolean.ReplaceOverlay(_operands[0].tag, _operands[1].tag,
-                         _options.IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid));
+                         _options.IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid),
+                         _reports.back().attempt.isBeforeExactPoints);
   boolean.SetProgressCallback(GetProgressOfAttempt().get());
   std::optional<Poly::ThreadLimit> limit;
   if (_options.DoDisableMultithreading()) limit.emplace(1);
   const HRESULT code = boolean.Run(operation, result, observer);
   if (code == E_ABORT) return Stop();
-  if (FAILED(code)) return Refuse(code, Refusal::Result);
+  if (FAILED(code)) return Refuse(code, code == E_NOTIMPL ? Refusal::Origins : Refusal::Result);
+  if (_debug && result) _debug->CaptureResult(nullptr, *result);
+  if (!result && _options.GetDiagnosis())
+    _options.GetDiagnosis()->ReportWarning(QORPolyBodyOverlayDiagnosis::wResultEmpty);
   TellOfAttempt("it has made the result");
   return code;
 }

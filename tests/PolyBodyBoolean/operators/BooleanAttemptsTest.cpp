@@ -18,7 +18,7 @@ using Way = BooleanAttempt::Way;
 
 TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   constexpr double Tolerance = 0.1;
-  enum Request { Exact, OfSheets, KeepingWalls, Decimated, Gridded, Tolerant, InOneRun, Unfiltered };
+  enum Request { Exact, KeepingWalls, Decimated, Gridded, Tolerant, InOneRun, Unfiltered };
   const struct {
     Request request;
     Refusal first, others;
@@ -27,25 +27,32 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       {Exact,
        Refusal::Result,
        Refusal::Passes,
-       {Way::BetweenOperands, Way::WithinRounding, Way::WithoutOverlay}},
-      {Exact, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::WithoutOverlay}},
+       {Way::WithoutOverlay, Way::WithinRounding, Way::WithoutOverlay}},
       // Only an overlay knows cells that bound no solid.
-      {OfSheets,
+      {Exact,
+       Refusal::Cells,
        Refusal::Result,
-       Refusal::Passes,
-       {Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
+       {Way::WithoutOverlay, Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
+      {Exact,
+       Refusal::Cells,
+       Refusal::Numbers,
+       {Way::WithoutOverlay, Way::BetweenOperands, Way::OnExactPoints}},
+      {Exact,
+       Refusal::Origins,
+       Refusal::Result,
+       {Way::WithoutOverlay, Way::BetweenOperands, Way::WithinRounding, Way::WithoutOverlay}},
       {KeepingWalls, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::OnExactPoints}},
       // With all vertices it tells whether an operand is to blame.
       {Decimated,
        Refusal::Numbers,
        Refusal::Numbers,
-       {Way::BetweenOperands, Way::BetweenOperands, Way::WithoutOverlay}},
+       {Way::BetweenOperands, Way::BetweenOperands, Way::OnExactPoints}},
       {Decimated,
        Refusal::Numbers,
        Refusal::Result,
-       {Way::BetweenOperands, Way::BetweenOperands, Way::WithinRounding, Way::WithoutOverlay}},
-      {Exact, Refusal::Stopped, Refusal::None, {Way::BetweenOperands}},
-      {Exact, Refusal::Operands, Refusal::None, {Way::BetweenOperands}},
+       {Way::BetweenOperands, Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
+      {Exact, Refusal::Stopped, Refusal::None, {Way::WithoutOverlay}},
+      {Exact, Refusal::Operands, Refusal::None, {Way::WithoutOverlay}},
       {Tolerant, Refusal::Sheet, Refusal::None, {Way::InPasses}},
       {Gridded, Refusal::Passes, Refusal::None, {Way::InPasses}},
       {Unfiltered, Refusal::Passes, Refusal::None, {Way::InPasses}},
@@ -70,7 +77,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
     asked.SetDoTolerant(request >= Tolerant);
     asked.SetOverlayingTolerance(request >= Tolerant ? Tolerance : 0);
     asked.SetDoGriddedArithmetic(request == Gridded);
-    asked.SetKeepDividingInnerSurfaces(request == KeepingWalls);
+    asked.SetKeepDividingInnerSurfaces(request == KeepingWalls || request == Decimated);
     if (request == Decimated)
       asked.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
     asked.SetDisableIterativeOverlay(request == InOneRun);
@@ -95,7 +102,6 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       report.attempt = *attempt;
       report.refusal = made.size() == 1 ? first : others;
       report.rounding = 1e-9;
-      report.hasPlainSolids = request != OfSheets;
       if (report.refusal == Refusal::Wall)
         report.lostWalls.Insert(PolyOverlay::Triangle(1, static_cast<int>(made.size())));
     }

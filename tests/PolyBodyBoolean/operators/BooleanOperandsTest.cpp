@@ -274,12 +274,15 @@ TEST(BooleanOperator, AShellMayOverlapItself) {
   }
 }
 
-/// A body remembers that it does not meet itself. After an edit that is not true any more.
+/// A body remembers that it does not meet itself. After an edit that is not true any more. Results that can
+/// be edited come from an overlay, which asks for that.
 TEST(BooleanOperator, SolidsMayBeMovedIntoEachOtherBetweenTwoBooleans) {
   const BodyPtr body = MakeBody(Together({Box({0, 0, 0}, {10, 10, 10}), Box({20, 5, 5}, {30, 15, 15})})),
                 tool = MakeBody(Box({50, 50, 50}, {51, 51, 51}));
+  QORPolyBodyBooleanOptions options;
+  options.BuildEditableResult(true);
   const auto subtract = [&](const QORPolyBody& from) {
-    return BooleanRun(Road::Operator, from, *tool)(Subtraction);
+    return BooleanRun(Road::Operator, from, *tool, options)(Subtraction);
   };
   const BodyPtr result = subtract(*body);
   EXPECT_EQ(Volume(ToSoup(*result)), 2000);

@@ -108,7 +108,10 @@ TEST(DebugOutput, ReportsAndCapturesButChangesNoResult) {
   fs::create_directories(folder);
   ASSERT_EXIT(UniteWithAllSwitches(folder), testing::ExitedWithCode(0), "");
 
-  EXPECT_TRUE(Read(folder / "result") == Unite({}));
+  QORPolyBodyOverlayDebug nobody;
+  QORPolyBodyBooleanOptions options;
+  options.SetDebugOverlay(&nobody);
+  EXPECT_TRUE(Read(folder / "result") == Unite(options));
   const std::string console = Read(folder / "console");
   for (const char* const line : {"*** QORPolyBodyBoolean ***", "=== OVERLAY BEGIN ===", "  Solid body. ",
                                  "Time (ms)", "*** GetResult: eBooleanUnion ***",

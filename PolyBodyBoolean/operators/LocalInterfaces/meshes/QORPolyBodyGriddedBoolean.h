@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "QORPolyBodyOperandInfo.h"
@@ -36,17 +37,22 @@ class QORPolyBodyGriddedBoolean {
   /// Makes results like those of an overlay: with the caller's tags in place of 0 and 1, with volumes if told
   /// so, and without a body where nothing is left. What is not closed is refused. An observer also hears of
   /// vertices and triangles, and from which cells all edges come.
-  void ReplaceOverlay(int firstTag, int secondTag, bool withVolumes);
+  ///
+  /// `refusesDoubt`: there is still an overlay that can follow. So it also refuses results with traces of
+  /// faces that lie in one plane but for rounding, and answers E_NOTIMPL where an observer would not hear all
+  /// origins.
+  void ReplaceOverlay(int firstTag, int secondTag, bool withVolumes, bool refusesDoubt);
   /// The caller releases the result; it is null after a failure.
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
               QORPolyBodyNaryObserver* observer) const;
 
  private:
   zul::SharedPtr<QORPolyBody> Combine(QORPolyBoolean::BooleanOperation operation,
-                                      QORPolyBodyNaryObserver* observer, QORProgressCallback* progress) const;
+                                      QORPolyBodyNaryObserver* observer, const std::function<void()>& begin,
+                                      QORProgressCallback* progress) const;
 
   QORPolyBodyOperandInfo _operands[2];
-  bool _replacesOverlay = false, _withVolumes = false;
+  bool _replacesOverlay = false, _withVolumes = false, _refusesDoubt = false;
   FaceSplitListener* _listener = nullptr;
   zul::SharedPtr<QORProgressCallback> _progress;
 };

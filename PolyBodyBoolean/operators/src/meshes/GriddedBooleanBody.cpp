@@ -615,6 +615,15 @@ void BodyBuilder::MakeVolumes() {
       for (const QORPolyFace::VolumeUse& use : record.face->GetVolumeUses())
         if (use.orientation == 1) origins.emplace(record.operand, use.volume->GetIndex() - 1);
   }
+  // A single volume may contain a part, or lie in it, without a face there.
+  const auto nbMade = std::ranges::count_if(volumes, [](const MadeVolume& made) { return made.volume; });
+  for (const int operand : {0, 1}) {
+    const bool isInAll =
+        _records.operation == QORPolyBoolean::eBooleanIntersection ||
+        (_records.operation == QORPolyBoolean::eBooleanSubtraction ? operand == 0 : nbMade == 1);
+    if (isInAll && _records.bodies[operand]->GetNbVolumes() == 1)
+      for (MadeVolume& made : volumes) made.origins.emplace(operand, 0);
+  }
   for (const auto& [volume, origins] : volumes) {
     if (!volume || !_observer) continue;
     std::vector<QORPolyBodyOperandCell> cells;

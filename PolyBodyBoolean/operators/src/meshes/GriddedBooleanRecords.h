@@ -5,6 +5,7 @@
 #include "FlatBody.h"
 #include "PolyBoolean3DBoundary.h"
 #include "QORPolyBodyOperandInfo.h"
+#include "QORPolyBoolean.h"
 #include "QORPolyTriangleRows.h"
 
 class QORPolyBodyNaryObserver;
@@ -26,6 +27,7 @@ struct FaceRecord {
 struct Records {
   bool replacesOverlay = false;  ///< so that an observer hears all that it hears of an overlay's result
   bool withVolumes = false;      ///< even if no operand has any
+  QORPolyBoolean::BooleanOperation operation = QORPolyBoolean::eBooleanNone;
   const QORPolyBodyOperandInfo* operands = nullptr;  ///< as the caller has given them
   /// The same in the frame of the first, with frozen meshes.
   zul::SharedPtr<const QORPolyBody> bodies[2];

@@ -1,6 +1,8 @@
 #include "QORPolyBodyGriddedBoolean.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <optional>
 #include <set>
 
 #include "GriddedBooleanRecords.h"
@@ -15,6 +17,7 @@
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyMeshArrangement.h"
 #include "QORPolySubMesh.h"
+#include "QORTolerance.h"
 
 namespace Poly::GriddedBoolean {
 
@@ -52,7 +55,8 @@ int GetShell(int side) { return side / 2; }
 bool IsTurned(int side) { return side % 2 != 0; }
 
 /// Sorts the triangles of a result into the face records. Returns their side numbers, by triangle of the
-/// mesh. `faces`: see `AddFaceRecords`; `isMirrored`: whether the second operand is, by its placement.
+/// mesh. `isMirrored`: whether the
+/// second operand is, by its placement.
 std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPolyMeshArrangement& arrangement,
                                const std::vector<int>& numbers, const std::vector<int>& copied,
                                bool isMirrored, Records& records) {
@@ -186,6 +190,112 @@ bool IsClosed(const Records& records, const BarTriangles& bars) {
   });
 }
 
+/// At such an angle, planes that meet on one side of a body are no further apart than rounding on the other.
+double GetAngleOfRounding() { return QORGetDefaultTolerance().GetRelativeFactor(); }
+
+/// Returns true if two faces have cut each other although they lie in one plane but for rounding. Slivers of
+/// both are then in the result.
+bool HaveFlatFacesCutEachOther(const Boolean3D::Boundary& boundary,
+                               const QORPolyMeshArrangement& arrangement) {
+  const MeshArrangement::MeshAccess& input = arrangement.GetTriangles();
+  struct Side {
+    int low, high, origin;
+    auto operator<=>(const Side&) const = default;
+  };
+  std::vector<Side> sides;
+  for (const Boolean3D::Boundary::Triangle& triangle : boundary.triangles)
+    if (const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(triangle.piece);
+        !arrangement.IsWhole(piece))
+      for (int k = 0; k < 3; ++k) {
+        const auto [low, high] = std::minmax<int>(piece.corners[k], piece.corners[(k + 1) % 3]);
+        sides.push_back({low, high, piece.origin});
+      }
+  std::ranges::sort(sides);
+
+  const auto getNormal = [&](int triangle) {
+    const QORMathPoint& corner = input.Corner(triangle, 0);
+    return ((input.Corner(triangle, 1) - corner) ^ (input.Corner(triangle, 2) - corner)).Normalized();
+  };
+  const auto goesOnBeyond = [&](const Side& side) {
+    int nbPieces = 0;
+    for (int i = arrangement.GetFirstPiece(side.origin); i < arrangement.GetFirstPiece(side.origin + 1);
+         ++i) {
+      const auto& [a, b, c] = arrangement.GetPiece(i).corners;
+      nbPieces += (a == side.low || b == side.low || c == side.low) &&
+                  (a == side.high || b == side.high || c == side.high);
+    }
+    return nbPieces == 2;
+  };
+  const auto isSameBar = [](const Side& a, const Side& b) { return a.low == b.low && a.high == b.high; };
+  for (std::size_t i = 1; i < sides.size(); ++i) {
+    const Side &a = sides[i - 1], &b = sides[i];
+    const bool areAlone = isSameBar(a, b) && (i == 1 || !isSameBar(sides[i - 2], a)) &&
+                          (i + 1 == sides.size() || !isSameBar(b, sides[i + 1]));
+    if (areAlone && input.faces[a.origin] != input.faces[b.origin] &&
+        (getNormal(a.origin) ^ getNormal(b.origin)).Norm() <= GetAngleOfRounding() && goesOnBeyond(a) &&
+        goesOnBeyond(b))
+      return true;
+  }
+  return false;
+}
+
+/// Returns true if triangles of two faces are folded onto each other but for rounding. So are the two sides
+/// of a film, which stays where solids are cut along faces in one plane, or touch there.
+bool HasFilm(const Records& records, const BarTriangles& bars) {
+  const auto getPosition = [&](int point) {
+    QORMathPoint position;
+    ThrowIfFailed(records.mesh->GetVertexPosition(point, position));
+    return position;
+  };
+  const auto areFolded = [&](int triangle, int other, int a, int b) {
+    const QORMathPoint start = getPosition(a);
+    const QORMathVector bar = (getPosition(b) - start).Normalized();
+    const auto getHeight = [&](const std::array<int, 3>& corners) {
+      const int apex = corners[0] + corners[1] + corners[2] - a - b;
+      const QORMathVector side = getPosition(apex) - start;
+      return (side - bar * (side * bar)).Normalized();
+    };
+    const QORMathVector first = getHeight(records.corners[triangle - 1]),
+                        second = getHeight(records.corners[other - 1]);
+    return first * second > 0 && (first ^ second).Norm() <= GetAngleOfRounding();
+  };
+  for (int triangle = 1; triangle < std::ssize(records.origins); ++triangle) {
+    const std::array<int, 3>& corners = records.corners[triangle - 1];
+    for (int k = 0; k < 3; ++k) {
+      const int a = corners[k], b = corners[(k + 1) % 3];
+      int nbAround = 0, other = 0;
+      bars.ForEach(a, b, [&](int next) {
+        ++nbAround;
+        other = std::max(other, next);
+      });
+      const auto getOperand = [&](int t) { return records.faces[records.origins[t]].operand; };
+      if (nbAround == 2 && getOperand(other) != getOperand(triangle) && areFolded(triangle, other, a, b))
+        return true;
+    }
+  }
+  return false;
+}
+
+/// Returns true if the result does not tell all cells of the operands from which its own ones come.
+bool LosesOrigins(const Records& records, const Boolean3D::Boundary& boundary,
+                  const QORPolyMeshArrangement& arrangement) {
+  // Where triangles lie on each other, only one of them is known.
+  const auto hasOneOrigin = [&](const Boolean3D::Boundary::Triangle& triangle) {
+    const WindingPair sum = arrangement.GetPiece(triangle.piece).multiplicity;
+    return std::abs(sum.first) + std::abs(sum.second) == 1;
+  };
+  // Of a volume without a face in the result nobody knows in which part it lies.
+  const auto isInPart = [&](int operand) {
+    return records.bodies[operand]->GetNbVolumes() == 0 ||
+           std::ranges::any_of(records.faces, [&](const FaceRecord& record) {
+             return record.operand == operand && record.shell >= 0;
+           });
+  };
+  const auto nbParts = std::ranges::count(boundary.parts, true, &Boolean3D::Boundary::Part::isInside);
+  return !std::ranges::all_of(boundary.triangles, hasOneOrigin) ||
+         (nbParts > 1 && !(isInPart(0) && isInPart(1)));
+}
+
 }  // namespace
 
 }  // namespace Poly::GriddedBoolean
@@ -197,7 +307,9 @@ QORPolyBodyGriddedBoolean::QORPolyBodyGriddedBoolean(const QORPolyBody& first,
     : _operands{{const_cast<QORPolyBody*>(&first), firstTransformation, 0},
                 {const_cast<QORPolyBody*>(&second), secondTransformation, 1}} {}
 
-void QORPolyBodyGriddedBoolean::ReplaceOverlay(int firstTag, int secondTag, bool withVolumes) {
+void QORPolyBodyGriddedBoolean::ReplaceOverlay(int firstTag, int secondTag, bool withVolumes,
+                                               bool refusesDoubt) {
+  _refusesDoubt = refusesDoubt;
   _operands[0].tag = firstTag;
   _operands[1].tag = secondTag;
   _replacesOverlay = true;
@@ -209,10 +321,15 @@ HRESULT QORPolyBodyGriddedBoolean::Run(QORPolyBoolean::BooleanOperation operatio
   result = nullptr;
   if (operation < QORPolyBoolean::eBooleanUnion || operation > QORPolyBoolean::eBooleanSubtraction)
     return E_FAIL;
-  if (observer) observer->Begins(_operands);
+  // Nobody hears of a result in place of an overlay's that is refused before its body begins.
+  bool hasBegun = false;
+  const auto begin = [&] {
+    if (observer && !std::exchange(hasBegun, true)) observer->Begins(_operands);
+  };
+  if (!_replacesOverlay) begin();
   const HRESULT code = Poly::RunStoppably(_progress.get(), [&](QORProgressCallback* progress) {
     try {
-      zul::SharedPtr<QORPolyBody> body = Combine(operation, observer, progress);
+      zul::SharedPtr<QORPolyBody> body = Combine(operation, observer, begin, progress);
       result = body.Detach();
       return S_OK;
     } catch (const Poly::ExceptionHR& failure) {
@@ -220,12 +337,13 @@ HRESULT QORPolyBodyGriddedBoolean::Run(QORPolyBoolean::BooleanOperation operatio
     }
   });
   if (observer && result) observer->Result(result, _operands[0].transformation);
-  if (observer) observer->Ends(code);
+  if (hasBegun) observer->Ends(code);
   return code;
 }
 
 zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::BooleanOperation operation,
                                                                QORPolyBodyNaryObserver* observer,
+                                                               const std::function<void()>& begin,
                                                                QORProgressCallback* progress) const {
   using namespace Poly::GriddedBoolean;
   using namespace Poly::Boolean3D;
@@ -238,6 +356,7 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
   Records records;
   records.replacesOverlay = _replacesOverlay;
   records.withVolumes = _withVolumes;
+  records.operation = operation;
   records.operands = _operands;
   records.bodies[0] = Place(*_operands[0].body, nullptr);
   records.bodies[1] = Place(*_operands[1].body, secondToFirst.get());
@@ -250,6 +369,7 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
   operands.CopyMeshes(*records.flat[0]->mesh, nullptr, *records.flat[1]->mesh, secondToFirst.get());
   operands.SetFaces(AddFaceRecords(records));
   std::vector<int> sides;
+  std::optional<BarTriangles> bars;
   Pipeline pipeline(operands, 0.0, Poly::AllThreads);
   pipeline.Combine(
       *Pipeline::NewRule(operation),
@@ -260,17 +380,21 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
                               records);
         records.shells = boundary.shells;
         records.parts = boundary.parts;
+        bars.emplace(records);
+        if (_replacesOverlay && !IsClosed(records, *bars)) Poly::ThrowExceptionHR(E_FAIL);
+        if (_refusesDoubt && (HaveFlatFacesCutEachOther(boundary, arrangement) || HasFilm(records, *bars)))
+          Poly::ThrowExceptionHR(E_FAIL);
+        if (_refusesDoubt && LosesOrigins(records, boundary, arrangement)) Poly::ThrowExceptionHR(E_NOTIMPL);
       });
   report(80);
 
+  begin();
   if (_replacesOverlay && records.corners.empty()) return nullptr;
-  const BarTriangles bars(records);
-  if (_replacesOverlay && !IsClosed(records, bars)) Poly::ThrowExceptionHR(E_FAIL);
   std::vector<int> pieces(records.origins.size());
   const int nbFaces = static_cast<int>(records.faces.size());
   for (int place = 0; place < nbFaces; ++place)
-    if (!records.faces[place].isWhole) SplitIntoPieces(records, bars, sides, place, pieces, _listener);
-  const zul::SharedPtr<QORPolyBody> body = BuildBody(records, bars, observer);
+    if (!records.faces[place].isWhole) SplitIntoPieces(records, *bars, sides, place, pieces, _listener);
+  const zul::SharedPtr<QORPolyBody> body = BuildBody(records, *bars, observer);
   report(100);
   return body;
 }

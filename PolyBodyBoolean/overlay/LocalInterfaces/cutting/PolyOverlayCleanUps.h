@@ -4,6 +4,7 @@
 
 #include "PolyFunctionRef.h"
 #include "PolyOverlayForward.h"
+#include "QORMathBox.h"
 #include "QORResult.h"
 
 /// What the stages do to a whole overlay between their main steps. Each walk stops at its first failure.
@@ -12,8 +13,10 @@ namespace PolyOverlay {
 /// The length below which the overlay takes two tips for one: the resolution of its options, or else
 /// `GetBoxScale`.
 double GetTolerance(const QORPolyBodyOverlay& overlay);
-/// What counts as rounding in an overlay of this size: the mean extent of its box, over the axes on which it
-/// has one, times the default relative factor. It never exceeds the tolerance of a tolerant run, since one
+/// What counts as rounding for bodies in this box: its mean extent, over the axes on which it has one, times
+/// the default relative factor.
+double GetBoxScale(const QORMathBox& box);
+/// The same for the operands of an overlay. It never exceeds the tolerance of a tolerant run, since one
 /// operand may be far smaller than the box.
 double GetBoxScale(const QORPolyBodyOverlay& overlay);
 

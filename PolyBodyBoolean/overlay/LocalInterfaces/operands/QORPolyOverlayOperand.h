@@ -34,6 +34,9 @@ class QORPolyOverlayOperand {
   QORPolyOverlayOperand(const QORPolyOverlayOperand&) = delete;
   QORPolyOverlayOperand& operator=(const QORPolyOverlayOperand&) = delete;
 
+  /// Returns the `Dimension` bits of a body.
+  static unsigned ComputeDimensions(const QORPolyBody& body);
+
   /// Returns false if no working body could be made: the body is null or unreadable, or a point is not
   /// finite.
   bool IsUsable() const { return static_cast<bool>(editable); }

@@ -100,15 +100,19 @@ double GetTolerance(const QORPolyBodyOverlay& overlay) {
   return resolution != 0 ? resolution : GetBoxScale(overlay);
 }
 
-double GetBoxScale(const QORPolyBodyOverlay& overlay) {
-  const QORMathVector diagonal = overlay.GetBox().GetDiagonal();
+double GetBoxScale(const QORMathBox& box) {
+  const QORMathVector diagonal = box.GetDiagonal();
   const double extents[3] = {diagonal.x, diagonal.y, diagonal.z};
   const auto count = std::count_if(extents, extents + 3, [](double extent) { return extent != 0; });
   double mean = count > 0 ? 1 : 0;
   // Root by root, since the product of three extents may overflow.
   for (const double extent : extents)
     if (extent != 0) mean *= std::pow(extent, 1.0 / count);
-  const double scale = mean * QORGetDefaultTolerance().GetRelativeFactor();
+  return mean * QORGetDefaultTolerance().GetRelativeFactor();
+}
+
+double GetBoxScale(const QORPolyBodyOverlay& overlay) {
+  const double scale = GetBoxScale(overlay.GetBox());
   const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
   const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
   return tolerance > 0 ? std::min(scale, tolerance) : scale;

@@ -20,28 +20,6 @@ namespace {
 
 using Operand = QORPolyOverlayOperand;
 
-unsigned ComputeDimensions(const QORPolyBody& body) {
-  const auto isFreeFace = [](const QORPolyFace* face) { return face->GetVolumeUses().empty(); };
-  const auto isFreeEdge = [](const QORPolyEdge* edge) { return !Poly::GetAdjacentFace(edge); };
-  const auto isFreeVertex = [](const QORPolyVertex* vertex) {
-    return vertex->GetEdges().empty() && QORPolyVertexFaceIterator(vertex).End();
-  };
-  bool has[4] = {std::ranges::any_of(body.GetVertices(), isFreeVertex),
-                 std::ranges::any_of(body.GetEdges(), isFreeEdge),
-                 std::ranges::any_of(body.GetFaces(), isFreeFace), body.GetNbVolumes() > 0};
-  // Without volumes the body has to tell whether its faces bound material, or to be closed.
-  if (!has[3]) {
-    has[3] = QORPolyIsSolidBody(body) == S_OK;
-    has[2] = has[2] && !has[3];
-    if (const QORPolyBodyNativeAttributes* const attributes = body.GetAttributes())
-      for (int dimension = 0; dimension < 3; ++dimension)
-        has[dimension] = attributes->dimensions[dimension].value_or(has[dimension]);
-  }
-  unsigned dimensions = 0;
-  for (int dimension = 0; dimension < 4; ++dimension) dimensions |= unsigned{has[dimension]} << dimension;
-  return dimensions;
-}
-
 const QORPolyExactArithmetic* GetGrid(const QORPolyBodyOverlay& overlay) {
   const QORPolyExactArithmetic* const arithmetic = overlay.GetArithmetic().get();
   return arithmetic && arithmetic->GetMode() == QORPolyExactArithmetic::IntegerGrid ? arithmetic : nullptr;
@@ -91,6 +69,28 @@ HRESULT MakeEditable(QORPolyOverlayCell& cell) {
 }
 
 }  // namespace
+
+unsigned QORPolyOverlayOperand::ComputeDimensions(const QORPolyBody& body) {
+  const auto isFreeFace = [](const QORPolyFace* face) { return face->GetVolumeUses().empty(); };
+  const auto isFreeEdge = [](const QORPolyEdge* edge) { return !Poly::GetAdjacentFace(edge); };
+  const auto isFreeVertex = [](const QORPolyVertex* vertex) {
+    return vertex->GetEdges().empty() && QORPolyVertexFaceIterator(vertex).End();
+  };
+  bool has[4] = {std::ranges::any_of(body.GetVertices(), isFreeVertex),
+                 std::ranges::any_of(body.GetEdges(), isFreeEdge),
+                 std::ranges::any_of(body.GetFaces(), isFreeFace), body.GetNbVolumes() > 0};
+  // Without volumes the body has to tell whether its faces bound material, or to be closed.
+  if (!has[3]) {
+    has[3] = QORPolyIsSolidBody(body) == S_OK;
+    has[2] = has[2] && !has[3];
+    if (const QORPolyBodyNativeAttributes* const attributes = body.GetAttributes())
+      for (int dimension = 0; dimension < 3; ++dimension)
+        has[dimension] = attributes->dimensions[dimension].value_or(has[dimension]);
+  }
+  unsigned dimensions = 0;
+  for (int dimension = 0; dimension < 4; ++dimension) dimensions |= unsigned{has[dimension]} << dimension;
+  return dimensions;
+}
 
 QORPolyOverlayOperand::QORPolyOverlayOperand(const QORPolyBodyOperandInfo& info, int index_,
                                              QORPolyBodyOverlay* overlay_)
