@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <queue>
 #include <vector>
 
@@ -17,8 +18,11 @@ class QORPolyPathPlanningSearch {
                             const QORMathPoint& target)
       : _tree(tree), _start(start), _target(target) {}
 
-  /// Returns true if both points lie in free cells.
-  bool AreEndsFree() const { return Locate(_start) && Locate(_target); }
+  /// Once the search knows more than so many cells, it asks whether there can be no way, and ends if so.
+  void AskAfter(std::size_t nbCells, std::function<bool()> isHopeless) {
+    _nbCellsBeforeAsking = nbCells;
+    _isHopeless = std::move(isHopeless);
+  }
   /// Writes the way. Returns S_FALSE if there is none, and E_FAIL if one of the points lies in no free cell.
   HRESULT Run(QORPolyPathPlanningPath& path);
 
@@ -56,6 +60,8 @@ class QORPolyPathPlanningSearch {
   std::vector<QORPolyPathPlanningGraphNode> _records;
   std::priority_queue<Candidate> _open;
   std::vector<Node*> _stack;
+  std::size_t _nbCellsBeforeAsking = 0;
+  std::function<bool()> _isHopeless;  ///< null once it has been asked
 };
 
 }  // namespace Poly::Planning

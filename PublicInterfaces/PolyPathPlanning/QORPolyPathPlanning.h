@@ -51,7 +51,8 @@ class QOR_EXPORT QORPolyPathPlanning {
   void PrepareTree(QORMathBox space, double tolerance, double effort);
 
   std::vector<PlacedBody> _bodies;
-  QORMathBox _extent;  ///< of the bodies; empty until they are read
+  QORMathBox _extent;            ///< of the bodies; empty until they are read
+  std::size_t _nbTriangles = 0;  ///< of the bodies
   std::unique_ptr<QORPolyPathPlanningBIHTree> _tree;
   double _tolerance = 0;  ///< of the tree
   std::unique_ptr<QORPolyPathPlanningPath> _path;

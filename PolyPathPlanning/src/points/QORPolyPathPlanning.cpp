@@ -42,11 +42,6 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
   const double reach = std::max(space.GetLow().ToVector().Norm(), space.GetHigh().ToVector().Norm());
   if (!(tolerance > reach * QORGetDefaultTolerance().GetNumericEpsilon())) return E_OUTOFMEMORY;
 
-  if (AreSeparated(start, target)) {
-    PrepareTree(space, tolerance, Little);
-    return QORPolyPathPlanningSearch(*_tree, start, target).AreEndsFree() ? S_FALSE : E_FAIL;
-  }
-
   const double size = space.GetDiagonal().Norm(), finest = Finest * size;
   if (tolerance > finest)
     if (const HRESULT result = Search(start, target, space, tolerance, Little); result != E_OUTOFMEMORY)
@@ -69,12 +64,15 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
 bool QORPolyPathPlanning::MeasureBodies() {
   QORMathBox extent;
   double box[6];
+  _nbTriangles = 0;
   for (PlacedBody& placed : _bodies) {
     placed.extent = {};
     for (const QORPolyFace* face : placed.body->GetFaces()) {
       const HRESULT result = QORBIHContent::GetBoxFromPolyMesh(face->GetMesh(), &placed.placement, box);
       if (result == E_FAIL) return false;
-      if (result == S_OK) placed.extent.AddInside(QORBIHContent::ToMathBox(box));
+      if (result != S_OK) continue;
+      placed.extent.AddInside(QORBIHContent::ToMathBox(box));
+      _nbTriangles += face->GetMesh()->GetNbTriangles();
     }
     extent.AddInside(placed.extent);
   }
@@ -96,7 +94,10 @@ HRESULT QORPolyPathPlanning::Search(const QORMathPoint& start, const QORMathPoin
                                     const QORMathBox& space, double tolerance, double effort) {
   PrepareTree(space, tolerance, effort);
   auto path = std::make_unique<QORPolyPathPlanningPath>();
-  const HRESULT result = QORPolyPathPlanningSearch(*_tree, start, target).Run(*path);
+  // To look for closed surfaces takes about as long as to explore a cell for each triangle.
+  QORPolyPathPlanningSearch search(*_tree, start, target);
+  search.AskAfter(_nbTriangles, [&] { return AreSeparated(start, target); });
+  const HRESULT result = search.Run(*path);
   if (result == S_OK) {
     path->Minimize();
     _path = std::move(path);

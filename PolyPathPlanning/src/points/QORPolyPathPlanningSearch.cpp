@@ -59,6 +59,7 @@ HRESULT QORPolyPathPlanningSearch::Run(QORPolyPathPlanningPath& path) {
       {.node = first, .predecessor = 0, .isReached = false, .entry = _start, .length = 0, .estimate = 0});
   _open.push({.estimate = 0, .beside = nullptr, .record = 0});
   while (!_open.empty() && !_tree.IsExhausted()) {
+    if (_isHopeless && _records.size() > _nbCellsBeforeAsking && std::exchange(_isHopeless, nullptr)()) break;
     const Candidate next = _open.top();
     _open.pop();
     if (next.beside) {
