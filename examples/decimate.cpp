@@ -9,6 +9,7 @@
 #include "Program.h"
 #include "QORPolyBodyGeoComparator.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
+#include "QORPolyBodyVertexDistanceLayer.h"
 #include "Sewing.h"
 
 namespace {
@@ -18,8 +19,8 @@ constexpr char Help[] = R"(decimate MESH RESULT [SHARE] [--deviation LENGTH]
 Leaves fewer triangles for the same shape: as many as a SHARE of them, above 0 and at most 1, or as
 few as a deviation of the surface allows, a LENGTH above 0 in the unit of the file. With both,
 whichever is reached first ends it. Without a LENGTH, a solid keeps more triangles than its SHARE
-where its surface would have to move by a quarter of the material's mean thickness, measured at the
-corners and centres of triangles.
+where its surface would have to move by a quarter of the material's mean thickness, measured at
+points that are a fortieth of the size apart.
 
 Walls that are thinner than the surface moves may come to cross each other: selfcheck tells.)";
 
@@ -42,10 +43,18 @@ zul::SharedPtr<QORPolyBody> Decimate(const QORPolyBody& body, double share, doub
   return zul::SharedPtr<QORPolyBody>::Attach(result);
 }
 
-/// Returns how far the surfaces lie apart at most, measured at the corners and centres of triangles.
-double GetDistance(QORPolyBody& a, QORPolyBody& b) {
+/// Returns a copy without longer bars: in the midst of a large triangle another surface may lie far away.
+zul::SharedPtr<QORPolyBody> Refine(const QORPolyBody& body, double longestBar) {
+  zul::SharedPtr<QORPolyBody> fine;
+  Check(QORPolyBodyVertexDistanceLayer(body, longestBar).GetPolyBody(fine), "refining the triangles");
+  return fine;
+}
+
+/// Returns how far the surfaces lie apart at most, measured at points with that distance from each other.
+double GetDistance(const QORPolyBody& a, const QORPolyBody& b, double spacing) {
+  const auto fineA = Refine(a, spacing), fineB = Refine(b, spacing);
   QORPolyBodyGeoComparator comparator;
-  comparator.SetOperands(&a, &b);
+  comparator.SetOperands(fineA.get(), fineB.get());
   comparator.SetComparatorMode(QORPolyBodyGeoComparator::OnVerticesAndCentroids);
   Check(comparator.Run(), "comparing the result");
   return std::max(-comparator.GetMin(), comparator.GetMax());
@@ -90,7 +99,8 @@ void Run(Arguments& arguments) {
     // it is set only where the shape cannot do with so few triangles.
     const double most = GetMostDeviation(mesh);
     auto decimated = Decimate(*body, share, QORMathInfinite);
-    if (GetDistance(*body, *decimated) > most) decimated = Decimate(*body, share, most);
+    if (most < QORMathInfinite && GetDistance(*body, *decimated, GetSize(mesh) / 40) > most)
+      decimated = Decimate(*body, share, most);
     return GetMesh(*decimated);
   });
   if (!deviation && result.triangles.size() > share * mesh.triangles.size() + 1)
