@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "PolyForm.h"
 #include "PolySortedMesh.h"
 

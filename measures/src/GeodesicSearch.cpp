@@ -1,3 +1,14 @@
+// A wave starts at the way's end and reaches vertex after vertex, the nearest one first, until it has passed
+// the way's start; then the way is read off backwards. Along the sides of triangles this is *Dijkstra's
+// algorithm*, or A* with the straight distance to the start as its estimate. Across triangles it is a kind of
+// *fast marching*: once both ends of a side know how far the wave has come, the triangle beyond is laid flat
+// with the side on the x axis. The two distances fix the point from which the wave seems to come, the
+// *source*, and a straight line from there to the far corner tells when the wave arrives and where it crosses
+// the side, at the share `t` of its length.
+//
+// Each vertex is settled once, so a search costs n log n for the n vertices that are nearer than the start.
+// Where the way has to bend around a vertex, the source is only an estimate: the caller shortens the way
+// afterwards.
 #include "GeodesicSearch.h"
 
 #include <algorithm>

@@ -1,3 +1,13 @@
+// All measures between two bodies are one search, known as *best-first branch and bound*. It goes through
+// pairs of tree nodes, one of each body. The key of a pair is the measure between the boxes of its nodes, and
+// nothing inside them can have a better one. A queue hands out the pair with the best key. If that is not
+// made of two elements yet, such as triangles, the node with the larger box gives way to those below it;
+// otherwise the elements are measured. The *ceiling* is the best measure found so far, so the search ends
+// with the first pair whose key is worse. A derived class says what is measured and what is better: less for
+// the smallest distance, more for the largest one.
+//
+// The search visits the pairs whose keys are as good as the answer. These are few where the answer lies in
+// one place, and many between surfaces that run side by side.
 #include "QORPolyBVHMeasureBetween.h"
 
 #include <queue>
