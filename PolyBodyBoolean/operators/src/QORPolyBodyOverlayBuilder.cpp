@@ -97,10 +97,9 @@ HRESULT SimplifyOperands(QORPolyBodyOverlay& overlay) {
 /// Returns which share of the tolerance triangles must have as thickness to stay between the passes.
 double GetThinness(const BooleanAttempt& attempt) {
   constexpr double OfDetail = 0.1;
-  // Points that were cut along one line, or have met in the same two planes, leave triangles between them
-  // that are thick by chance only: planes count as meeting that miss a place by a hundredth, on either side.
-  constexpr double OfChance = 0.02;
-  return attempt.way == BooleanAttempt::WithoutThinTriangles ? OfDetail : OfChance;
+  return attempt.way == BooleanAttempt::WithoutThinTriangles
+             ? OfDetail
+             : QORPolyBodyOverlayIterativeBuilder::ThinnessByChance;
 }
 
 /// Returns true if two triangles beside a common bar lie on each other within the tolerance. Each begins with

@@ -74,6 +74,10 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// Between the passes of a tolerant run, triangles go that are thinner than this share of the tolerance.
   /// They fold over as soon as a corner moves, cross their neighbours, and the cuts there multiply.
   double thinness = 0;
+  /// For callers who want to keep all that is there. Points that were cut along one line, or have met in the
+  /// same two planes, leave triangles between them that are thick by chance only: planes count as meeting
+  /// that miss a place by a hundredth of the tolerance, on either side.
+  static constexpr double ThinnessByChance = 0.02;
 
  private:
   PolyOverlay::ContactCondition MakeCondition() const;
