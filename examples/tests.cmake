@@ -77,49 +77,49 @@ add_test(NAME example_bodyboolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FI
                                           -DWORK=${PROJECT_BINARY_DIR}/bodyboolean -P ${PROJECT_SOURCE_DIR}/tests/examples/bodyboolean.cmake)
 # The patch has to bulge: a flat lid would give less than 3,600 mm3.
 add_test(NAME example_fillholes_curved COMMAND example_fillholes ${data}/bowl.obj ${PROJECT_BINARY_DIR}/ball.obj)
-set_tests_properties(example_fillholes_curved PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 3[789]")
+set_tests_properties(example_fillholes_curved PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 3[789]")
 # The ring has 8,290 mm2; a patch that grows out of the crack as a fin adds thousands.
 add_test(NAME example_fillholes_crack COMMAND example_fillholes ${data}/cracked.obj ${PROJECT_BINARY_DIR}/ring.obj)
 set_tests_properties(example_fillholes_crack PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*area 8[234][0-9][0-9]")
 # A plate with a square bore that lacks three of its four walls.
 add_test(NAME example_fillholes_corners COMMAND example_fillholes ${data}/slot.obj ${PROJECT_BINARY_DIR}/plate.obj)
-set_tests_properties(example_fillholes_corners PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 8 area 32 ")
+set_tests_properties(example_fillholes_corners PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 8 area 32 ")
 # The same, with so many points on the walls that the rim has 62. Taut walls cut the bore's corners a little.
 add_test(NAME example_fillholes_channel COMMAND example_fillholes ${data}/channel.obj ${PROJECT_BINARY_DIR}/channel.obj)
-set_tests_properties(example_fillholes_channel PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 16[89]")
+set_tests_properties(example_fillholes_channel PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 16[89]")
 # A flat face between leaning walls, and no dome.
 add_test(NAME example_fillholes_roof COMMAND example_fillholes ${data}/roof.obj ${PROJECT_BINARY_DIR}/roof.obj)
-set_tests_properties(example_fillholes_roof PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 20.78")
+set_tests_properties(example_fillholes_roof PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 20.78")
 add_test(NAME example_fillholes_cone COMMAND example_fillholes ${data}/cone.obj ${PROJECT_BINARY_DIR}/cone.obj)
-set_tests_properties(example_fillholes_cone PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 453[56]")
+set_tests_properties(example_fillholes_cone PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 453[56]")
 # Two tubes in each other lack all ends: four rims in one plane, and faces between the first two and the last two of them.
 add_test(NAME example_fillholes_tubes COMMAND example_fillholes ${data}/tubes.obj ${PROJECT_BINARY_DIR}/tubes.obj)
-set_tests_properties(example_fillholes_tubes PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 1140 area 1456 ")
+set_tests_properties(example_fillholes_tubes PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 1140 area 1456 ")
 # A hexagonal nut lacks the walls of its bore, which lids would close.
 add_test(NAME example_fillholes_nut COMMAND example_fillholes ${data}/nut.obj ${PROJECT_BINARY_DIR}/nut.obj)
-set_tests_properties(example_fillholes_nut PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 62.35")
+set_tests_properties(example_fillholes_nut PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 62.35")
 add_test(NAME example_fillholes_window COMMAND example_fillholes ${data}/window.obj ${PROJECT_BINARY_DIR}/window.obj)
-set_tests_properties(example_fillholes_window PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 252 area 336 ")
+set_tests_properties(example_fillholes_window PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 252 area 336 ")
 # The patch of least area is a slope: 1,595 mm3.
 add_test(NAME example_fillholes_stair COMMAND example_fillholes ${data}/stair.obj ${PROJECT_BINARY_DIR}/stair.obj)
-set_tests_properties(example_fillholes_stair PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 1160 area 832 ")
+set_tests_properties(example_fillholes_stair PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 1160 area 832 ")
 add_test(NAME example_fillholes_nick COMMAND example_fillholes ${data}/nick.obj ${PROJECT_BINARY_DIR}/nick.obj)
-set_tests_properties(example_fillholes_nick PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 11520 area 4368 ")
+set_tests_properties(example_fillholes_nick PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 11520 area 4368 ")
 add_test(NAME example_fillholes_angle COMMAND example_fillholes ${data}/angle.obj ${PROJECT_BINARY_DIR}/angle.obj)
-set_tests_properties(example_fillholes_angle PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 5760 area 4392 ")
+set_tests_properties(example_fillholes_angle PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 5760 area 4392 ")
 add_test(NAME example_fillholes_leg COMMAND example_fillholes ${data}/leg.obj ${PROJECT_BINARY_DIR}/leg.obj)
-set_tests_properties(example_fillholes_leg PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 5760 area 4392 ")
+set_tests_properties(example_fillholes_leg PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 5760 area 4392 ")
 # Their rims do not tell how far the corner reached, nor what was in the plate.
 add_test(NAME example_fillholes_corner COMMAND example_fillholes ${data}/corner.obj ${PROJECT_BINARY_DIR}/corner.obj)
-set_tests_properties(example_fillholes_corner PROPERTIES PASS_REGULAR_EXPRESSION "1 stay open; 0 patches")
+set_tests_properties(example_fillholes_corner PROPERTIES PASS_REGULAR_EXPRESSION "1 stay open")
 add_test(NAME example_fillholes_sink COMMAND example_fillholes ${data}/sink.obj ${PROJECT_BINARY_DIR}/sink.obj)
-set_tests_properties(example_fillholes_sink PROPERTIES PASS_REGULAR_EXPRESSION "2 stay open; 0 patches")
+set_tests_properties(example_fillholes_sink PROPERTIES PASS_REGULAR_EXPRESSION "2 stay open")
 # The missing walls of the pin cannot but cross the plate.
 add_test(NAME example_fillholes_pin COMMAND example_fillholes ${data}/pin.obj ${PROJECT_BINARY_DIR}/pin.obj)
-set_tests_properties(example_fillholes_pin PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 1 patches.*volume 60 area 152 ")
+set_tests_properties(example_fillholes_pin PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 60 area 152 ")
 # The missing triangle cannot but cross the spike.
 add_test(NAME example_fillholes_pierced COMMAND example_fillholes ${data}/pierced.obj ${PROJECT_BINARY_DIR}/pierced.obj)
-set_tests_properties(example_fillholes_pierced PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 1 patches.*volume 1004 ")
+set_tests_properties(example_fillholes_pierced PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*volume 1004 ")
 add_test(NAME example_offset COMMAND example_offset ${data}/block.obj ${PROJECT_BINARY_DIR}/offset.obj -5 0.1)
 set_tests_properties(example_offset PROPERTIES PASS_REGULAR_EXPRESSION "volume 27000 area 5400")
 # Two boxes on each other are one solid, and as such thick enough.

@@ -14,8 +14,9 @@ class QORFront;
 ///
 /// **A mesh with missing faces** is closed without any boundary: `Run` then looks for the holes of the mesh
 /// itself, and for what their rims tell. Flat and curved faces come back, also several that adjoin, around
-/// bores and between the ends of a bore; in a scan, the front closes the rest. These patches cross nothing.
-/// Where the rims do not tell what is missing, holes stay open: ask `GetNbOpenSides`.
+/// bores and between the ends of a bore; in a scan, the front closes the rest. These patches do not cross the
+/// piece of surface that they close. Where the rims do not tell what is missing, holes stay open: ask
+/// `GetNbOpenSides`.
 ///
 /// With boundaries, fill into a new, empty mesh: the fairing moves every inner vertex of the mesh that it is
 /// given. Whatever is handed to a setter is neither owned nor counted, and has to live until `Run` is over.
@@ -49,8 +50,8 @@ class QOR_EXPORT QORPolyHoleFilling {
   void AddGrad(const QORPolyMeshOptimizer::Gradient* gradient) { _optimizer.AddGrad(gradient); }
 
   /// Adds the patches to a mesh, which has to be editable and, with boundaries, to have vertex normals (else
-  /// E_FAIL). A node whose mesh index is 0 gets a new vertex, and keeps its number; the others are taken to be
-  /// in the mesh. After a failure, and after E_ABORT, what was added stays. A hole that no step fits is no
+  /// E_FAIL). A node whose mesh index is 0 gets a new vertex, and keeps its number; the others are taken to
+  /// be in the mesh. After a failure, and after E_ABORT, what was added stays. A hole that no step fits is no
   /// failure: ask `GetNbOpenSides`.
   ///
   /// Without boundaries a failure leaves the mesh as it was, and of the settings only the progress callback

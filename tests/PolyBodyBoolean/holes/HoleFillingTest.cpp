@@ -186,6 +186,53 @@ TEST(HoleFilling, MissingFacesComeBackWhereTheRimsTellThem) {
     }
 }
 
+/// A round surface of 24 sides through rings of these radii and heights, closed by a fan at its foot.
+Soup Round(const std::vector<QORMathPoint2D>& rings) {
+  constexpr int NbSides = 24;
+  Soup soup;
+  for (const auto& [radius, height] : rings)
+    for (const QORMathPoint2D& p : RegularPolygon(NbSides, radius))
+      soup.points.emplace_back(p.x, p.y, height);
+  for (int i = 2; i < NbSides; ++i) soup.triangles.push_back({0, i, i - 1});
+  for (int low = 0; low + NbSides < std::ssize(soup.points); low += NbSides)
+    for (int i = 0; i < NbSides; ++i) {
+      const int a = low + i, b = low + (i + 1) % NbSides;
+      soup.triangles.insert(soup.triangles.end(), {{a, b, b + NbSides}, {a, b + NbSides, a + NbSides}});
+    }
+  return soup;
+}
+
+/// Where a can or a cone lacks its flat end, a dome would be wrong, however the edge is rounded.
+TEST(HoleFilling, ARoundedEdgeIsNoDome) {
+  for (const int nbRows : {1, 2, 5, 16}) {
+    std::vector<QORMathPoint2D> can{{20, 0}}, cone{{20, 0}};
+    for (int row = 0; row <= nbRows; ++row) {
+      const double angle = QORPI / 2 * row / nbRows, share = static_cast<double>(row) / nbRows;
+      can.push_back({17 + 3 * std::cos(angle), 27 + 3 * std::sin(angle)});
+      cone.push_back({20 - 8 * share, 1 + 8 * share});
+    }
+    for (const auto& rings : {can, cone}) {
+      const auto mesh = MakeMesh(Round(rings));
+      const int nbVertices = mesh->GetNbVertices();
+      QORPolyHoleFilling filling;
+      EXPECT_EQ(filling.Run(*mesh), S_OK);
+      EXPECT_EQ(filling.GetNbOpenSides(), 0);
+      EXPECT_EQ(mesh->GetNbVertices(), nbVertices) << nbRows;
+    }
+  }
+}
+
+/// A wheel that lacks half of its tread gets it back from edge to edge.
+TEST(HoleFilling, HalfATreadComesBack) {
+  Soup wheel = Round({{20, 0}, {20, 10}});
+  for (int i = 2; i < 24; ++i) wheel.triangles.push_back({24, 24 + i - 1, 24 + i});
+  const auto mesh =
+      MakeMesh(WithHole(wheel, [](const QORMathPoint& p) { return p.x > 0 && p.z > 0 && p.z < 10; }));
+  EXPECT_EQ(QORPolyHoleFilling().Run(*mesh), S_OK);
+  EXPECT_TRUE(IsManifold(ToSoup(*mesh)));
+  EXPECT_NEAR(Volume(ToSoup(*mesh)), Volume(wheel), 1e-9);
+}
+
 TEST(HoleFilling, StopsWheneverItIsAsked) {
   struct Steps : QORPolyHoleFilling::Observer {
     void BeginHoleFilling(QORIPolyMesh&) override { events += 'H'; }

@@ -16,14 +16,14 @@ namespace Poly::Holes {
 /// that face differently.
 class BendSearch {
  public:
-  struct Side {
-    QORMathVector beyond;  ///< the normal of the surface there, or a null vector
-    bool isEdge = false;   ///< the patch must not go on in its plane
+  struct Node {
+    QORMathPoint position;
+    QORMathVector beyond;       ///< the normal of the surface at the side after the node, or a null vector
+    QORMathVector faceToLeave;  ///< unless null, not all triangles at the node may have this normal
   };
 
-  /// Takes the side after each point. `isFree` tells which chords may be used, by the places of their ends in
-  /// the loop, the smaller one first.
-  BendSearch(std::vector<QORMathPoint> points, std::vector<Side> sides, std::function<bool(int, int)> isFree);
+  /// `isFree` tells which chords may be used, by their ends in the loop, the smaller one first.
+  BendSearch(std::vector<Node> loop, std::function<bool(int, int)> isFree);
 
   /// Returns the triangles by the places of their corners in the loop; none if there is no such patch.
   Patch Run();
@@ -36,16 +36,20 @@ class BendSearch {
     bool isContinued = true;    ///< otherwise the triangle before the chord has to continue that triangle
     int apex = 0;               ///< of that triangle; 0 for a side
     int first = 0, second = 0;  ///< the ways taken behind its two other sides
+    /// Whether all triangles behind the chord at its ends lie in the faces to leave there.
+    bool staysAtStart = true, staysAtEnd = true;
   };
 
-  std::vector<Way>& At(int i, int j) { return _ways[i * _points.size() + j]; }
+  std::vector<Way>& At(int i, int j) { return _ways[i * _loop.size() + j]; }
   void FindWays(int i, int j);
-  /// Adds the ways that have a triangle with that normal on the chord.
-  void AddWays(int i, int k, int j, const QORMathVector& normal);
+  /// Adds the ways that have their apex at k.
+  void AddWays(int i, int k, int j);
+  bool LiesInFaceToLeave(const QORMathVector& normal, int node) const {
+    return normal * _loop[node].faceToLeave > InOnePlane;
+  }
   double GetBend(int i, int j, const QORMathVector& a, const QORMathVector& b) const;
 
-  std::vector<QORMathPoint> _points;
-  std::vector<Side> _sides;
+  std::vector<Node> _loop;
   std::function<bool(int, int)> _isFree;
   std::vector<std::vector<Way>> _ways;
 };

@@ -16,8 +16,8 @@ Patch SpanWall(const OpenSurface& surface, const HoleRim& rim, const HoleRim& en
 /// and the ring between them is left. `length` is that of the outer rim.
 bool MergePatches(const OpenSurface& surface, const Patch& inner, Patch& outer, double length);
 
-/// Whether each triangle continues another one, or the surface beside the patch, and none runs on in the
-/// plane of a face that ends at the rim. Otherwise the rim does not tell what is missing.
+/// Whether each triangle continues another one, or the surface beside the patch, and the patch leaves the
+/// faces that it has to leave. Otherwise the rim does not tell what is missing.
 bool IsTold(const OpenSurface& surface, const Patch& patch);
 
 }  // namespace Poly::Holes

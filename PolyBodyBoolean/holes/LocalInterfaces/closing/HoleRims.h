@@ -40,19 +40,18 @@ class OpenSurface {
   QORMathVector GetNormalAtBar(int a, int b) const;
   /// The normal of each triangle around a vertex.
   std::vector<QORMathVector> GetNormalsAround(int vertex) const;
-  /// Whether the face beside a free side ends there, so that no patch may continue it in its plane. Parts are
-  /// designed so that vertices lie on edges only. Unless the surface has others, a patch that would leave
-  /// vertices in the midst of a flat face is wrong.
-  bool EndsAtSide(int a, int b) const { return _hasVerticesOnEdgesOnly && IsFlatAt(a) && IsFlatAt(b); }
+  /// Whether the mesh is no design but a scan: at most vertices no two triangles lie in one plane.
+  bool IsScan() const { return _isScan; }
+  /// Returns the normal of the flat face in which all triangles around a vertex lie, or a null vector. Parts
+  /// are designed so that vertices lie on edges, so a patch has to leave that face there. In a mesh whose
+  /// faces are cut evenly there is nothing to tell, and the answer is always null.
+  QORMathVector GetFaceToLeave(int vertex) const;
   /// `length` is that of the rim.
   bool IsInPlane(int vertex, const QORMathPoint& origin, const QORMathVector& normal, double length) const;
 
  private:
-  /// Whether all triangles around a vertex lie in one plane.
-  bool IsFlatAt(int vertex) const;
-
   const QORIPolyMesh& _mesh;
-  bool _hasVerticesOnEdgesOnly = true;
+  bool _isScan = false, _hasVerticesOnEdges = true;
 };
 
 /// A closed loop of free sides, which passes no vertex twice.

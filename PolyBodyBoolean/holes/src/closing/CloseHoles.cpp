@@ -19,65 +19,62 @@ namespace Poly::Holes {
 
 namespace {
 
-/// A hole, and what may close it.
+/// A hole, what may close it, and how the surface around it meets a flat lid.
 struct Hole : HoleRim {
-  explicit Hole(const HoleRim& rim) : HoleRim(rim) {}
-  double GetDistanceTo(const Hole& other) const {
-    return box.GetBoxCenter().DistanceTo(other.box.GetBoxCenter());
-  }
-  Patch patch;
-};
-
-/// How the surface around a flat rim meets a lid.
-struct Slopes {
-  Slopes(const OpenSurface& surface, const HoleRim& rim) {
-    constexpr double Level = 0.14;  // a sine; the cosine is `Continuing`
-    for (std::size_t i = 0; i < rim.vertices.size(); ++i) {
-      const QORMathVector side =
-          surface.At(rim.vertices[(i + 1) % rim.vertices.size()]) - surface.At(rim.vertices[i]);
-      const double sine = rim.beyond[i] * (side ^ rim.normal).Normalized();
+  Hole(const OpenSurface& surface, const HoleRim& rim) : HoleRim(rim) {
+    constexpr double Level = 0.14;  // the sine where the cosine is `Continuing`
+    for (std::size_t i = 0; i < vertices.size(); ++i) {
+      const QORMathVector side = surface.At(vertices[(i + 1) % vertices.size()]) - surface.At(vertices[i]);
+      const double sine = beyond[i] * (side ^ normal).Normalized();
       fallsOff = fallsOff || sine > Level;
       rises = rises || sine < -Level;
+      isDome = isDome && beyond[i] * normal > Level;
     }
   }
+
+  Patch patch;
+  bool isMerged = false;  ///< the patch closes other holes, too
   bool fallsOff = false;  ///< somewhere, as at the end of a pin
   bool rises = false;     ///< somewhere, as at the bottom of a recess
+  bool isDome = true;     ///< the surface leans over the hole on all sides
 };
 
-/// Spans a wall from each rim in the midst of a flat face to the nearest other rim, and takes both out of the
-/// list. Two recesses without a bottom are one passage, too.
-void AddWalls(const OpenSurface& surface, std::vector<Hole>& holes, PatchAdder& adder) {
-  const auto mayEndWall = [](const Hole& hole) { return hole.isFlat && hole.vertices.size() > 3; };
-  for (std::size_t i = 0; i < holes.size(); ++i) {
-    const Hole& hole = holes[i];
-    if (!mayEndWall(hole)) continue;
-    const Slopes slopes(surface, hole);
-    if (slopes.fallsOff) continue;
-    std::pair end(std::numeric_limits<double>::max(), i);
-    for (std::size_t j = 0; j < holes.size(); ++j)
-      if (mayEndWall(holes[j]) && !holes[j].IsInPlaneOf(surface, hole) &&
-          !(slopes.rises && Slopes(surface, holes[j]).fallsOff))
-        end = std::min(end, std::pair(hole.GetDistanceTo(holes[j]), j));
-    if (end.second == i) continue;
-    const Patch wall = SpanWall(surface, hole, holes[end.second]);
-    if (!IsTold(surface, wall) || !adder.Add(wall)) continue;
-    holes.erase(holes.begin() + std::max(i, end.second));
-    holes.erase(holes.begin() + std::min(i, end.second));
-    i = -1;
+/// Returns the nearest rim at which a wall may end that begins at this one, or null.
+Hole* FindOtherEnd(const OpenSurface& surface, std::vector<Hole>& holes, const Hole& hole) {
+  const auto mayEndWall = [](const Hole& end) { return end.isFlat && end.vertices.size() > 3; };
+  if (!mayEndWall(hole) || hole.fallsOff) return nullptr;
+  Hole* nearest = nullptr;
+  double least = std::numeric_limits<double>::max();
+  for (Hole& end : holes) {
+    const double distance = hole.box.GetBoxCenter().DistanceTo(end.box.GetBoxCenter());
+    if (distance >= least || !mayEndWall(end) || end.IsInPlaneOf(surface, hole)) continue;
+    // A lid may be the bottom of a recess, unless there are two that have none.
+    if (hole.rises && end.fallsOff) continue;
+    least = distance;
+    nearest = &end;
   }
+  return nearest;
 }
 
-/// Whether hardly any two triangles at a vertex of the rim lie in one plane.
-bool IsInScan(const OpenSurface& surface, const HoleRim& rim) {
-  constexpr int ByChance = 8;  // at one vertex of so many
-  const auto isAtFace = [&](int vertex) {
-    const std::vector<QORMathVector> normals = surface.GetNormalsAround(vertex);
-    for (std::size_t i = 0; i < normals.size(); ++i)
-      for (std::size_t j = 0; j < i; ++j)
-        if (normals[i] * normals[j] > InOnePlane) return true;
-    return false;
-  };
-  return ByChance * std::ranges::count_if(rim.vertices, isAtFace) < std::ssize(rim.vertices);
+/// Spans a wall from each rim in the midst of a flat face to another one, and takes both out of the list. Two
+/// recesses without a bottom are one passage, too.
+void AddWalls(const OpenSurface& surface, std::vector<Hole>& holes, PatchAdder& adder) {
+  // Where rims differ more in length, there may as well be a step between them.
+  constexpr double MostNarrowing = 0.4;
+  for (std::size_t i = 0; i < holes.size(); ++i) {
+    Hole* const end = FindOtherEnd(surface, holes, holes[i]);
+    if (!end) continue;
+    const auto [shorter, longer] = std::minmax(holes[i].length, end->length);
+    const Patch wall = shorter < (1 - MostNarrowing) * longer ? Patch() : SpanWall(surface, holes[i], *end);
+    if (IsTold(surface, wall) && adder.Add(wall)) {
+      const std::size_t j = end - holes.data();
+      holes.erase(holes.begin() + std::max(i, j));
+      holes.erase(holes.begin() + std::min(i, j));
+      i = -1;
+    } else if (!holes[i].rises && end->rises) {
+      end->patch.clear();  // something else is missing between the two
+    }
+  }
 }
 
 /// A rim as the advancing front reads it, which has the surface on its left.
@@ -101,8 +98,8 @@ struct FrontRim : QORIPolyHoleBoundary {
   }
 };
 
-/// Lets the advancing front make a patch, and adds its new vertices to the mesh.
-Patch GrowPatch(const OpenSurface& surface, const HoleRim& rim, QORIPolyMesh& mesh) {
+/// Lets the advancing front make a patch, and adds its new vertices.
+Patch GrowPatch(const OpenSurface& surface, const HoleRim& rim, PatchAdder& adder) {
   constexpr int NbPasses = 15;           // Fewer leave a bulge, and many make the patch flat.
   constexpr double SmallestMove = 1e-3;  // of a side
   FrontRim boundary(surface, rim);
@@ -118,7 +115,7 @@ Patch GrowPatch(const OpenSurface& surface, const HoleRim& rim, QORIPolyMesh& me
   for (int vertex = boundary.GetNbNodes() + 1; vertex <= grown->GetNbVertices(); ++vertex) {
     QORMathPoint position;
     grown->GetVertexPosition(vertex, position);
-    mesh.AddVertex(position, vertices.emplace_back());
+    vertices.push_back(adder.AddVertex(position));
   }
   Patch patch;
   for (int triangle = 1, a, b, c; SUCCEEDED(grown->GetTriangle(triangle, a, b, c)); ++triangle)
@@ -126,16 +123,14 @@ Patch GrowPatch(const OpenSurface& surface, const HoleRim& rim, QORIPolyMesh& me
   return patch;
 }
 
-void CloseInScan(const OpenSurface& surface, std::vector<Hole>& holes, QORIPolyMesh& mesh) {
-  if (holes.empty()) return;
-  const int nbVertices = mesh.GetMaxVertexIndex();
-  // The editor adds no vertices, so those of all patches come first.
-  for (Hole& hole : holes) hole.patch = GrowPatch(surface, hole, mesh);
-  PatchAdder adder(mesh);
-  for (const Hole& hole : holes)
-    if (!adder.Add(hole.patch)) adder.AddSmallest(hole);
-  for (int vertex = mesh.GetMaxVertexIndex(); vertex > nbVertices; --vertex)
-    if (surface.GetNormalsAround(vertex).empty()) mesh.RemoveVertex(vertex);
+/// Tries the ways in which a hole may be closed, the likeliest first.
+void Close(const OpenSurface& surface, const Hole& hole, PatchAdder& adder) {
+  const bool isInScan = surface.IsScan() && !hole.isMerged;
+  const auto span = [&] { return IsTold(surface, hole.patch) && adder.Add(hole.patch); };
+  const auto grow = [&] { return isInScan && adder.Add(GrowPatch(surface, hole, adder)); };
+  // A lid would cut off the top of a ball.
+  const bool isClosed = hole.isFlat && hole.isDome ? grow() || span() : span() || grow();
+  if (!isClosed && !(isInScan && adder.AddSmallest(hole))) adder.CloseCrack(hole);
 }
 
 }  // namespace
@@ -144,7 +139,7 @@ HRESULT CloseHoles(QORIPolyMesh& mesh, QORProgressCallback* progress, int& nbOpe
   const auto goesOn = [&](double percent) { return !progress || progress->SetProgress(percent, 100); };
   const OpenSurface surface(mesh);
   std::vector<Hole> holes;
-  for (const HoleRim& rim : FindHoleRims(surface)) holes.emplace_back(rim);
+  for (const HoleRim& rim : FindHoleRims(surface)) holes.emplace_back(surface, rim);
   nbOpenSides = static_cast<int>(FindFreeSides(mesh).size());
   if (holes.empty()) return S_OK;
   if (!std::ranges::all_of(holes, [](const Hole& hole) { return std::isfinite(hole.length); }))
@@ -156,22 +151,23 @@ HRESULT CloseHoles(QORIPolyMesh& mesh, QORProgressCallback* progress, int& nbOpe
     if (!goesOn(50.0 * (&hole - holes.data()) / std::ssize(holes))) return E_ABORT;
   }
   for (std::size_t i = 0; i < holes.size(); ++i)
-    for (std::size_t j = holes.size() - 1; j > i; --j)
+    for (std::size_t j = i + 1; j < holes.size(); ++j)
       if (holes[i].box.IsIntersecting(holes[j].box, Flatness * holes[i].length) &&
-          MergePatches(surface, holes[j].patch, holes[i].patch, holes[i].length))
-        holes.erase(holes.begin() + j);
+          MergePatches(surface, holes[j].patch, holes[i].patch, holes[i].length)) {
+        holes[i].isMerged = true;
+        holes.erase(holes.begin() + j--);
+      }
 
   QORPolyMeshCheckpoint checkpoint(mesh, false);
-  {
-    PatchAdder adder(mesh);
-    AddWalls(surface, holes, adder);
-    std::erase_if(holes,
-                  [&](const Hole& hole) { return IsTold(surface, hole.patch) && adder.Add(hole.patch); });
+  const int nbVertices = mesh.GetMaxVertexIndex();
+  PatchAdder adder(mesh);
+  AddWalls(surface, holes, adder);
+  for (const Hole& hole : holes) {
+    Close(surface, hole, adder);
+    if (!goesOn(50 + 50.0 * (&hole - holes.data() + 1) / std::ssize(holes))) return E_ABORT;
   }
-  if (!goesOn(70)) return E_ABORT;
-  std::erase_if(holes, [&](const Hole& hole) { return !IsInScan(surface, hole); });
-  CloseInScan(surface, holes, mesh);
-  if (!goesOn(100)) return E_ABORT;
+  for (int vertex = mesh.GetMaxVertexIndex(); vertex > nbVertices; --vertex)
+    if (surface.GetNormalsAround(vertex).empty()) mesh.RemoveVertex(vertex);
   nbOpenSides = static_cast<int>(FindFreeSides(mesh).size());
   checkpoint.Keep();
   return S_OK;

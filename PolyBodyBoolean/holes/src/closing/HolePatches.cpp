@@ -78,14 +78,10 @@ Patch SpanLoop(const OpenSurface& surface, const std::vector<int>& loop,
                const std::vector<QORMathVector>& beyond, const Filter& accepts) {
   constexpr std::size_t MostVertices = 400;  // The search takes a second for so many.
   if (loop.size() > MostVertices) return {};
-  std::vector<QORMathPoint> points;
-  std::vector<BendSearch::Side> sides;
-  for (std::size_t i = 0; i < loop.size(); ++i) {
-    const int next = loop[(i + 1) % loop.size()];
-    points.push_back(surface.At(loop[i]));
-    sides.push_back({beyond[i], loop[i] != next && surface.EndsAtSide(loop[i], next)});
-  }
-  Patch patch = BendSearch(std::move(points), std::move(sides), [&](int i, int j) {
+  std::vector<BendSearch::Node> nodes;
+  for (std::size_t i = 0; i < loop.size(); ++i)
+    nodes.push_back({surface.At(loop[i]), beyond[i], surface.GetFaceToLeave(loop[i])});
+  Patch patch = BendSearch(std::move(nodes), [&](int i, int j) {
                   return accepts(i, j) && loop[i] != loop[j] &&
                          CountTrianglesAtBar(surface.GetMesh(), loop[i], loop[j]) == 0;
                 }).Run();
@@ -163,22 +159,25 @@ bool MergePatches(const OpenSurface& surface, const Patch& inner, Patch& outer, 
 
 bool IsTold(const OpenSurface& surface, const Patch& patch) {
   std::map<std::pair<int, int>, QORMathVector> normals;  // by the side that would answer
-  for (const Triangle& triangle : patch)
-    for (int k = 0; k < 3; ++k) normals[{triangle[(k + 1) % 3], triangle[k]}] = surface.GetNormal(triangle);
-  const auto isTold = [&](const Triangle& triangle) {
+  std::map<int, bool> leavesFace;                        // by the vertex
+  for (const Triangle& triangle : patch) {
     const QORMathVector normal = surface.GetNormal(triangle);
-    bool isContinued = patch.size() == 1;  // it may be a face of its own
+    for (int k = 0; k < 3; ++k) {
+      normals[{triangle[(k + 1) % 3], triangle[k]}] = normal;
+      leavesFace[triangle[k]] |= normal * surface.GetFaceToLeave(triangle[k]) <= InOnePlane;
+    }
+  }
+  const auto isContinued = [&](const Triangle& triangle) {
     for (int k = 0; k < 3; ++k) {
       const int from = triangle[k], to = triangle[(k + 1) % 3];
       const auto other = normals.find({from, to});
-      const bool isRim = other == normals.end();
-      const double cosine = normal * (isRim ? surface.GetNormalAtBar(from, to) : other->second);
-      if (isRim && cosine > InOnePlane && surface.EndsAtSide(from, to)) return false;
-      isContinued = isContinued || cosine > Continuing;
+      const QORMathVector beyond = other == normals.end() ? surface.GetNormalAtBar(from, to) : other->second;
+      if (beyond * surface.GetNormal(triangle) > Continuing) return true;
     }
-    return isContinued;
+    return patch.size() == 1;  // it may be a face of its own
   };
-  return !patch.empty() && std::ranges::all_of(patch, isTold);
+  return !patch.empty() && std::ranges::all_of(patch, isContinued) &&
+         std::ranges::all_of(leavesFace, [](const auto& vertex) { return vertex.second; });
 }
 
 }  // namespace Poly::Holes

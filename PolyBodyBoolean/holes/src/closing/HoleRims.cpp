@@ -28,9 +28,19 @@ std::multimap<int, int> FindFreeSides(const QORIPolyMesh& mesh) {
 
 OpenSurface::OpenSurface(const QORIPolyMesh& mesh) : _mesh(mesh) {
   const std::multimap<int, int> freeSides = FindFreeSides(mesh);
-  // An even number of free sides leaves each vertex on a rim, one of them towards the hole.
-  for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex() && _hasVerticesOnEdgesOnly; ++vertex)
-    _hasVerticesOnEdgesOnly = freeSides.contains(vertex) || !IsFlatAt(vertex);
+  int nbVertices = 0, nbAtFaces = 0, nbInFaces = 0;
+  for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex) {
+    const std::vector<QORMathVector> normals = GetNormalsAround(vertex);
+    bool isAtFace = false;
+    for (std::size_t i = 0; i < normals.size() && !isAtFace; ++i)
+      for (std::size_t j = 0; j < i; ++j) isAtFace = isAtFace || normals[i] * normals[j] > InOnePlane;
+    nbVertices += !normals.empty();
+    nbAtFaces += isAtFace;
+    nbInFaces += !freeSides.contains(vertex) && GetFaceToLeave(vertex) != QORMathVector();
+  }
+  constexpr int ByChance = 100;  // Exporters leave one vertex of so many in the midst of a face.
+  _isScan = 2 * nbAtFaces < nbVertices;
+  _hasVerticesOnEdges = ByChance * nbInFaces < nbVertices;
 }
 
 QORMathPoint OpenSurface::At(int vertex) const {
@@ -65,11 +75,12 @@ std::vector<QORMathVector> OpenSurface::GetNormalsAround(int vertex) const {
   return normals;
 }
 
-bool OpenSurface::IsFlatAt(int vertex) const {
+QORMathVector OpenSurface::GetFaceToLeave(int vertex) const {
+  if (!_hasVerticesOnEdges) return {};
   const std::vector<QORMathVector> normals = GetNormalsAround(vertex);
-  return !normals.empty() && std::ranges::all_of(normals, [&](const QORMathVector& normal) {
-    return normal * normals[0] > InOnePlane;
-  });
+  const bool isFlat = std::ranges::all_of(
+      normals, [&](const QORMathVector& normal) { return normal * normals[0] > InOnePlane; });
+  return isFlat && !normals.empty() ? normals[0] : QORMathVector();
 }
 
 bool OpenSurface::IsInPlane(int vertex, const QORMathPoint& origin, const QORMathVector& normal,

@@ -1,37 +1,87 @@
 #include "PatchAdder.h"
 
+#include <algorithm>
 #include <map>
 
 #include "QORIPolyMesh.h"
-#include "QORPolyBody.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyFillNonPlanarHole.h"
 #include "QORPolyMeshImpl.h"
 #include "QORTolerance.h"
 
 namespace Poly::Holes {
 
-PatchAdder::PatchAdder(QORIPolyMesh& mesh)
-    : _mesh(mesh), _editor(mesh, QORGetDefaultTolerance(), QORPolyExactArithmetic::Floating) {}
+namespace {
 
-std::size_t PatchAdder::TryToAdd(const Patch& patch) {
-  const QORIPolyMesh& edited = *_editor.GetBody()->GetFace(1)->GetMesh();
-  const auto isFull = [&](int a, int b) { return CountTrianglesAtBar(edited, a, b) > 1; };
-  std::vector<QORPolyBodyCheckedEditor::Handle<2>> added;
-  for (const auto& [a, b, c] : patch) {
-    const QORPolyBodyCheckedEditor::Handle<0> points[]{a, b, c};
-    QORPolyBodyCheckedEditor::Handle<2> triangle;
-    if (isFull(a, b) || isFull(b, c) || isFull(c, a) || FAILED(_editor.AddTriangle(points, triangle))) {
-      for (const auto made : added) _editor.RemoveTriangle(made);
+Patch ToVertices(const HoleRim& rim, Patch places) {
+  for (Triangle& triangle : places)
+    for (int& corner : triangle) corner = rim.vertices[corner];
+  return places;
+}
+
+}  // namespace
+
+PatchAdder::PatchAdder(QORIPolyMesh& mesh)
+    : _mesh(mesh),
+      _editor(mesh, QORGetDefaultTolerance(), QORPolyExactArithmetic::Floating),
+      _pieces(mesh.GetMaxVertexIndex() + 1) {
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    Triangle corners;
+    mesh.GetTriangle(triangle, corners.data());
+    _pieces.Unite(corners[0], corners[1]);
+    _pieces.Unite(corners[0], corners[2]);
+  }
+}
+
+int PatchAdder::AddVertex(const QORMathPoint& position) {
+  int vertex = 0;
+  CheckedEditor::Point point;
+  _mesh.AddVertex(position, vertex);
+  _editor.AddPoint(*_editor.GetBody()->GetFace(1), position, point);
+  _pieces.Add();
+  return vertex;
+}
+
+bool PatchAdder::AddToEditor(const Triangle& triangle, bool mayCross, CheckedEditor::Triangle& added) {
+  const CheckedEditor::Triple points{triangle[0], triangle[1], triangle[2]};
+  for (int k = 0; k < 3; ++k)
+    if (_editor.GetTriangleNbrsOfBar(CheckedEditor::GetSide(points, k)).size() > 1) return false;
+  int nbClashes = 0;
+  if (FAILED(_editor.AddTriangle(points, added, &nbClashes))) return false;
+  const auto isInPiece = [&](CheckedEditor::Triangle other) {
+    CheckedEditor::Triple corners;
+    _editor.GetTrianglePoints(other, corners);
+    return _pieces.Find(static_cast<int>(corners[0].GetValue())) == _pieces.Find(triangle[0]);
+  };
+  const bool isRefused =
+      nbClashes > 0 && !mayCross &&
+      std::ranges::any_of(_editor.GetSpatialIndex().GetClashingTriangles(added), isInPiece);
+  if (isRefused) _editor.RemoveTriangle(added, &nbClashes);
+  _editor.CommitCache();
+  return !isRefused;
+}
+
+std::size_t PatchAdder::TryToAdd(const Patch& patch, bool mayCross) {
+  for (const Triangle& triangle : patch)
+    for (const int corner : triangle) _pieces.Unite(corner, patch[0][0]);
+  std::vector<CheckedEditor::Triangle> added;
+  for (const Triangle& triangle : patch) {
+    CheckedEditor::Triangle made;
+    if (!AddToEditor(triangle, mayCross, made)) {
+      int nbClashes = 0;
+      for (const CheckedEditor::Triangle other : added) _editor.RemoveTriangle(other, &nbClashes);
+      _editor.CommitCache();
       return added.size();
     }
-    added.push_back(triangle);
+    added.push_back(made);
   }
-  int triangle = 0;
-  for (const auto& [a, b, c] : patch) _mesh.AddTriangle(a, b, c, triangle);
+  int number = 0;
+  for (const auto& [a, b, c] : patch) _mesh.AddTriangle(a, b, c, number);
   return patch.size();
 }
 
-bool PatchAdder::AddSmallest(const HoleRim& rim) {
+Patch PatchAdder::SpanSmallest(const HoleRim& rim,
+                               const std::function<bool(const Triangle&)>& accepts) const {
   const int count = static_cast<int>(rim.vertices.size());
   std::vector<QORMathPoint> positions(rim.vertices.size());
   for (int i = 0; i < count; ++i) _mesh.GetVertexPosition(rim.vertices[i], positions[i]);
@@ -39,34 +89,57 @@ bool PatchAdder::AddSmallest(const HoleRim& rim) {
     return j - i == 1 || j - i == count - 1 ||
            CountTrianglesAtBar(_mesh, rim.vertices[i], rim.vertices[j]) == 0;
   };
-  // The filler asks only for triangles that would make the patch smaller, and often for the same ones again.
-  std::map<Triangle, bool> isPossible;
   QORPolyFillNonPlanarHole filler;
   filler.SetBoundaryData(count, positions.data(), nullptr);
   filler.SetTriangleFilter([&](int i, int j, int k) {
-    const auto [test, isNew] = isPossible.try_emplace({i, j, k}, false);
-    if (!isNew || !isFree(i, j) || !isFree(j, k) || !isFree(i, k)) return test->second;
-    const QORPolyBodyCheckedEditor::Handle<0> points[]{rim.vertices[i], rim.vertices[j], rim.vertices[k]};
-    QORPolyBodyCheckedEditor::Handle<2> made;
-    test->second = SUCCEEDED(_editor.AddTriangle(points, made));
-    if (test->second) _editor.RemoveTriangle(made);
-    return test->second;
+    return isFree(i, j) && isFree(j, k) && isFree(i, k) && accepts({i, j, k});
   });
+  const auto spanned = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  if (FAILED(filler.Run()) || FAILED(filler.GetResult(*spanned, nullptr))) return {};
+  Patch patch;
+  for (int triangle = 1, a, b, c; SUCCEEDED(spanned->GetTriangle(triangle, a, b, c)); ++triangle)
+    patch.push_back({a - 1, b - 1, c - 1});
+  return patch;
+}
+
+bool PatchAdder::AddSmallest(const HoleRim& rim) {
+  // The filler often asks for the same triangles again.
+  std::map<Triangle, bool> isPossible;
+  const auto accepts = [&](const Triangle& places) {
+    const auto [test, isNew] = isPossible.try_emplace(places, false);
+    if (!isNew) return test->second;
+    CheckedEditor::Triangle made;
+    test->second = AddToEditor(ToVertices(rim, {places})[0], false, made);
+    int nbClashes = 0;
+    if (test->second) _editor.RemoveTriangle(made, &nbClashes);
+    _editor.CommitCache();
+    return test->second;
+  };
   // Where two triangles of a patch cross each other, the next one does without the second.
   constexpr int MostPatches = 20;
   for (int i = 0; i < MostPatches; ++i) {
-    const auto spanned = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
-    if (FAILED(filler.Run()) || FAILED(filler.GetResult(*spanned, nullptr))) return false;
-    Patch nodes, patch;
-    for (int triangle = 1, a, b, c; SUCCEEDED(spanned->GetTriangle(triangle, a, b, c)); ++triangle) {
-      nodes.push_back({a - 1, b - 1, c - 1});
-      patch.push_back({rim.vertices[a - 1], rim.vertices[b - 1], rim.vertices[c - 1]});
-    }
-    const std::size_t nbAdded = TryToAdd(patch);
-    if (nbAdded == patch.size()) return true;
-    isPossible[nodes[nbAdded]] = false;
+    const Patch places = SpanSmallest(rim, accepts);
+    if (places.empty()) return false;
+    const std::size_t nbAdded = TryToAdd(ToVertices(rim, places), false);
+    if (nbAdded == places.size()) return true;
+    isPossible[places[nbAdded]] = false;
   }
   return false;
+}
+
+bool PatchAdder::CloseCrack(const HoleRim& rim) {
+  constexpr double Narrow = 0.002;  // the width over the length
+  const Patch patch = ToVertices(rim, SpanSmallest(rim, [](const Triangle&) { return true; }));
+  double area = 0;
+  for (const auto& [a, b, c] : patch) {
+    QORMathPoint p, q, r;
+    _mesh.GetVertexPosition(a, p);
+    _mesh.GetVertexPosition(b, q);
+    _mesh.GetVertexPosition(c, r);
+    area += ((q - p) ^ (r - p)).Norm() / 2;
+  }
+  const double length = rim.length / 2;
+  return !patch.empty() && area < Narrow * length * length && TryToAdd(patch, true) == patch.size();
 }
 
 }  // namespace Poly::Holes
