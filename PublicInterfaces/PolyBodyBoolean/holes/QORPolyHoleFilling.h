@@ -55,7 +55,7 @@ class QOR_EXPORT QORPolyHoleFilling {
   /// failure: ask `GetNbOpenSides`.
   ///
   /// Without boundaries a failure leaves the mesh as it was, and of the settings only the progress callback
-  /// counts. E_INVALIDARG when the rim of a hole is not finite.
+  /// counts.
   virtual HRESULT Run(QORIPolyMesh& mesh);
 
   /// Returns how many sides the front, or the mesh, still had when the last `Run` ended; 0 when all holes are

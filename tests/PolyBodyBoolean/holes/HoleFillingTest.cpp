@@ -186,6 +186,20 @@ TEST(HoleFilling, MissingFacesComeBackWhereTheRimsTellThem) {
     }
 }
 
+TEST(HoleFilling, MissingFacesComeBackWhollyOrNotAtAll) {
+  const Soup open = WithHole(BoredPlate(), [](const QORMathPoint& p) { return p.z == 4 || p.x == 0; });
+  for (int n = 1;; ++n) {
+    const auto mesh = MakeMesh(open);
+    RefusingProgress progress(n);
+    QORPolyHoleFilling filling;
+    filling.SetProgressCallback(progress);
+    const HRESULT result = filling.Run(*mesh);
+    if (result == S_OK) break;
+    ASSERT_EQ(result, E_ABORT);
+    EXPECT_EQ(ToSoup(*mesh).triangles.size(), open.triangles.size());
+  }
+}
+
 /// A round surface of 24 sides through rings of these radii and heights, closed by a fan at its foot.
 Soup Round(const std::vector<QORMathPoint2D>& rings) {
   constexpr int NbSides = 24;

@@ -1,7 +1,6 @@
 #include "CloseHoles.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <limits>
 
@@ -142,8 +141,6 @@ HRESULT CloseHoles(QORIPolyMesh& mesh, QORProgressCallback* progress, int& nbOpe
   for (const HoleRim& rim : FindHoleRims(surface)) holes.emplace_back(surface, rim);
   nbOpenSides = static_cast<int>(FindFreeSides(mesh).size());
   if (holes.empty()) return S_OK;
-  if (!std::ranges::all_of(holes, [](const Hole& hole) { return std::isfinite(hole.length); }))
-    return E_INVALIDARG;
 
   std::ranges::sort(holes, std::greater(), [](const Hole& hole) { return hole.box.GetDiagonal().Norm(); });
   for (Hole& hole : holes) {
