@@ -4,7 +4,8 @@
 // *fast marching*: once both ends of a side know how far the wave has come, the triangle beyond is laid flat
 // with the side on the x axis. The two distances fix the point from which the wave seems to come, the
 // *source*, and a straight line from there to the far corner tells when the wave arrives and where it crosses
-// the side, at the share `t` of its length.
+// the side, at the share `t` of its length. The source and the corner lie on different sides of the x axis,
+// and the `y` of both is their height above it.
 //
 // Each vertex is settled once, so a search costs n log n for the n vertices that are nearer than the start.
 // Where the way has to bend around a vertex, the source is only an estimate: the caller shortens the way

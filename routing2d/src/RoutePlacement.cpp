@@ -1,15 +1,17 @@
 // A search has told through which cells each connector runs; here its lines get coordinates. The literature
-// calls this nudging: lines that came to lie on each other are put in an order and moved apart.
+// on orthogonal routing calls this nudging: lines that came to lie on each other are put in an order and
+// moved apart.
 //
 // A line is a straight piece of a connector. It runs *along* one axis and is placed *across*, on the other
 // one. `home` is its cell across, as the search has chosen it, `first` and `last` are its cells along. A line
 // can move within its `ChannelInterval`, which ends at the next boxes or is held by a port.
 //
-// The ends of a horizontal line are the positions of vertical ones, and the other way round. So `Run` places
-// all lines along one axis, then those along the other, and repeats that until nothing moves, eight times at
-// most. Each time it first finds out which lines lie side by side and which of them is above (`Compare`), and
-// then spreads them over their channel (`LineSpacing`) or only moves those that are too near to something
-// (`LineSettling`). What that costs grows with the pairs of lines that share a channel.
+// The ends of a horizontal line are the positions of vertical ones, and the other way round. So `Run` first
+// places all lines along one axis, then those along the other. For that it finds out which lines lie side by
+// side and which of them is above (`Compare`), and spreads them over their channel (`LineSpacing`).
+// Afterwards `Settle` keeps that order and only moves lines that are too near to something (`LineSettling`),
+// again one axis after the other, until nothing moves, at most eight times. What that costs grows with the
+// pairs of lines that share a channel.
 
 #include "RoutePlacement.h"
 

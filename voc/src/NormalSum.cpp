@@ -1,7 +1,9 @@
-// The normals around each vertex are summed up with the angles of their triangles as weights, which makes the
-// sum independent of how a flat place is cut into triangles (the angle-weighted pseudonormal). Beside the sum
-// stands the matrix of the products of all normals n, the quadric of Garland and Heckbert: with it, `Improve`
-// finds the vector x that comes nearest to n * x = 1 for all of them, in the sense of least squares.
+// An offset moves each vertex so that the planes around it all move by the same distance. For a distance of 1
+// that is the vector x with n * x = 1 for all their normals n. Where many planes meet there may be none;
+// `Improve` finds the one that comes nearest, in the sense of least squares, from the matrix of the products
+// of all n, the quadric of Garland and Heckbert. Beside it stands the sum of the normals, with the angles of
+// their triangles as weights, which makes it independent of how a flat place is cut into triangles (the
+// angle-weighted pseudonormal).
 //
 // The normal of a thin triangle is mostly rounding, so thin triangles are set aside at first. A vertex that
 // has no other triangles takes the sum of its nearest neighbour; these sums spread from the sound triangles

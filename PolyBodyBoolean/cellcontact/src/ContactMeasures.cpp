@@ -1,10 +1,11 @@
-// Says how much of a face or an edge a contact covers, and how far it reaches from the border of the cell, by
-// which filters tell a true contact from a narrow strip along an edge. The reach is the largest distance of a
-// point of the contact from those parts of its outline that lie on the border of the face. It is sampled: the
-// vertices are measured, and six places on each side of a triangle.
+// Measures how much of a face or an edge a contact covers, and how far it reaches from the border of the
+// cell. By the reach, filters tell a true contact from a narrow strip along an edge. On an edge it is the
+// largest distance of a place in the contact from the nearer end. On a face it is the largest distance from
+// those parts of the contact's outline that lie on the face's border. It is sampled: a face is measured at
+// the vertices of the contact and at six places on each side of its triangles.
 //
-// The bars of the face's border lie in a tree. A distance is only computed where the last one does not rule
-// out already that it is larger than the largest so far.
+// Each place on a face is compared with all these parts of the outline, unless it lies so close to the last
+// place that it cannot be the farthest one.
 
 #include "ContactMeasures.h"
 

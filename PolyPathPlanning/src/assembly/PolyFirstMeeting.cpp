@@ -1,7 +1,9 @@
-// Continuous collision detection: it looks at the whole space that a body sweeps, not at single placements.
-// The body is taken at half time; whatever is farther from it than any of its points can travel until the
-// beginning or the end of the stretch cannot be met. Where something is nearer, the stretch is halved. So a
-// free way costs a few tests where there is room and many where it is tight.
+// Finds the first step of a motion in which a body may meet something, by continuous collision detection: it
+// looks at the whole space that the body sweeps, not at single placements. The body is taken at half time;
+// whatever is farther from it than any of its points can travel until the beginning or the end of the stretch
+// cannot be met. Where something is nearer, the stretch is halved, as in the dynamic collision checking of
+// Schwarzer, Saha and Latombe. So a free way costs a few tests where there is room and many where it is
+// tight.
 //
 // Within a stretch, two trees are descended at once, that of a fixed object (a) and that of the moving body
 // (b). `SweptBoxes` compares their boxes by the fifteen axes that can separate two boxes (Gottschalk's test),

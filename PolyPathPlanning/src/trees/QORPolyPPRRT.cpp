@@ -1,9 +1,12 @@
-// The tree itself is plain: nodes with a parent each. What makes up most of this file is the search for the
-// nodes nearest to a configuration while other threads add some. A k-d tree holds the nodes under their
-// images, points of flat space that are never farther apart than the configurations (`GetImage`), so that it
-// can skip whole branches whatever the distance is. One thread at a time files new nodes there. Those that
-// are not filed yet form a chain, from `_latest` back to number `_nbIndexed`, and every search looks at all
-// of them. So nobody waits, and a search takes logarithmic time.
+// A tree of configurations, as rapidly exploring random trees (RRT) grow it: nodes with a parent each. What
+// makes up most of this file is the search for the nodes nearest to a configuration while other threads add
+// some. A k-d tree holds the nodes under their images, points of flat space that are never farther apart than
+// the configurations (`GetImage`), so that it can skip whole branches whatever the distance is. One thread at
+// a time files new nodes there. Those that are not filed yet form a chain, from `_latest` back to number
+// `_nbIndexed`, and every search looks at all of them.
+//
+// So a search never waits, and takes about logarithmic time. Only if it asks for another distance than that
+// of the tree's space, it looks at all nodes.
 
 #include "QORPolyPPRRT.h"
 

@@ -1,8 +1,10 @@
 // Collapses the bars of a body one at a time, the cheapest first, as long as the filters accept one. A
-// *manager* orders the queue; with a length that is the length of the bar. A bar enters only if it can
-// collapse now. So after each collapse the bars around the place that stays are asked again, and those at it
-// enter anew, since they have new lengths and new names. Each collapse costs as much as the triangles around
-// its two ends, and the queue a logarithm.
+// *manager* knows what a collapse costs and orders the queue. For an operator that was made with a length,
+// that is the length of the bar, and with a tolerance the quadric error of Garland and Heckbert.
+//
+// A bar enters the queue only if it can collapse now. So after each collapse the bars around the place that
+// stays are asked again, and those at it enter anew, since they have new lengths and new names. A collapse
+// takes time for the triangles around its two ends, and logarithmic time for the queue.
 
 #include "QORPolyBodyBarCollapse.h"
 

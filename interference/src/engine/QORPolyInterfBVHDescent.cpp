@@ -1,12 +1,13 @@
 // This is the usual simultaneous descent of two bounding volume trees: a pair of nodes whose boxes are apart
 // is dropped, of any other pair the larger node is split, and what is left in the end are pairs of triangles
-// that may meet. It costs about what the two bodies have of triangles near each other, and little for the
-// rest.
+// that may meet. The cost grows with the triangles that the two bodies have near each other, and hardly with
+// the rest.
 //
-// The descent passes four levels, with a function for each, and at each of them the builder hears of the pair
-// and may say that it needs no more of it (`Answer`): trees (`RunPass`), bodies (`DescentToPolyBody`), faces
-// (`DescentToSurface`) and leaves with their triangles (`DescentDirectlyToSurface`). Index 0 always belongs
-// to the first tree and index 1 to the second.
+// The descent does not test these triangles. It hands all pairs to a *builder*, which makes a clash, a
+// contact or a clearance of them. The builder hears of trees (`Run`), bodies (`GetPBPBInterferences`), faces
+// (`DescentToSurface`) and leaves with their triangles (`DescentDirectlyToSurface`), and may say each time
+// that it needs no more of the pair (`Answer`). Index 0 always belongs to the first tree and index 1 to the
+// second.
 //
 // Two things make it longer than that. Below the bodies, boxes that fit better decide as well (`_fitted`),
 // but they exist only for bodies that are placed without being stretched. And some builders need normals that

@@ -4,8 +4,8 @@
 // since nearly all numbers have fewer than eight words. `Quotient` divides only once, at the end, and rounds
 // to the nearest double.
 //
-// The lowest bit of a double's mantissa is made the lowest bit of its first word, so that small whole numbers
-// stay short. Only `Trim` drops zeros at the upper end; zeros at the lower end stay.
+// A double loses the zeros at the lower end of its mantissa, so that products of small whole numbers stay
+// short. Later results only lose zero words at the upper end (`Trim`).
 
 #include "QORExpFloatRingExtension.h"
 

@@ -1,6 +1,7 @@
-// Bounds the distance between two boxes that are turned to fit their triangles, and between the triangles in
-// them, from below. For boxes it is the separating axis test of Gottschalk, Lin and Manocha, which also adds
-// up the gaps along the three axes of one box to a distance. The bound may be too small, never too large.
+// Bounds from below the distance between two boxes that are turned to fit their triangles (oriented bounding
+// boxes, OBB), and between the triangles in them. For boxes it is the separating axis test of Gottschalk, Lin
+// and Manocha; beyond that, the gaps along the three axes of one box are added up to a distance. The bound
+// may be too small, never too large.
 //
 // Box A is the frame: `r[i][j]` is the product of its axis i and axis j of box B, `t` the way from the centre
 // of A to that of B, `a` and `b` their half lengths. Triangles are tested in floats, four of a leaf at a

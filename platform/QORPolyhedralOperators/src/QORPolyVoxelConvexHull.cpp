@@ -1,7 +1,8 @@
-// The hull is made of the cells of a grid. Each triangle marks the cells that it touches, by the separating
-// axis test of Akenine-Moeller for a box and a triangle. A flood from the rim of the grid then finds the
-// outside, and whatever it does not reach is inside. Sides between an inner cell and the outside are the
-// surface. They are covered greedily by rectangles, layer by layer, to save triangles.
+// The hull is made of the cells of a grid, and is not convex, whatever its name says. Each triangle marks the
+// cells that it touches, by the separating axis test of Akenine-Moeller for a box and a triangle. A flood
+// from the rim of the grid then finds the outside, and whatever it does not reach is inside. Sides between an
+// inner cell and the outside are the surface. They are covered greedily by rectangles, layer by layer, to
+// save triangles.
 //
 // All is measured in cells: corners are scaled when they are read and scaled back when the result is written.
 // `_cells` has a rim of one cell around the grid, so that no step out of it needs a test. The cost is the

@@ -1,9 +1,12 @@
 // Once the corners of triangles have been tied to clusters, it follows which bars and triangles coincide:
 // those whose corners lie in the same clusters. This file finds all such groups and adds the permanent
-// contacts that they lack. The search goes around one tip of each cluster, its *reference*, on several
-// threads that only read the overlay; what they note is applied afterwards in a fixed order. Of the two or
-// three clusters of a bar or triangle, that with the smallest reference does the work, so that each group is
-// found once. The cost is linear in the triangles around the given tips, but for a sort.
+// contacts that they lack. It goes from cluster to cluster, each named by one of its tips, the *reference*,
+// and looks at what lies around its members. Several threads do that and only read the overlay; what they
+// note is applied afterwards in a fixed order. Of the two or three clusters of a bar or triangle, that with
+// the smallest reference does the work, so that each group is found once.
+//
+// The cost is that of sorting the triangles around the given tips. Each member of a group is tied to every
+// other one, but a group rarely has more members than there are operands.
 
 #include "PolyOverlayImplicitElements.h"
 

@@ -3,10 +3,11 @@
 // places, or two neighbouring ones do, the chain is straight, with at most one point on the bar between them.
 // Elsewhere it follows the bars of the mesh, and `PointChainCollector::Refine` pulls it straight afterwards.
 //
-// The chain along bars is looked for in three ways, the cheapest first: a path that the overlay already knows
-// between the two clusters of tips; a greedy walk from B, which always steps to the neighbour nearest to A
-// and gives up at a dead end; and Dijkstra's shortest path from B. The last one always finds a way if there
-// is one, but it visits all vertices that are nearer to B than A is.
+// The chain along bars is looked for in three ways. The first is the shortest path between clusters of
+// coinciding tips, found by A*. It may use the bars of all operands, and does not count if it leaves the
+// mesh. The second is a greedy walk from B, which always steps to the neighbour nearest to A and gives up at
+// a dead end. The last is Dijkstra's shortest path from B in the mesh alone. It finds a way if there is one,
+// but visits all vertices that are nearer to B than A is.
 
 #include "PolyOverlayRouting.h"
 

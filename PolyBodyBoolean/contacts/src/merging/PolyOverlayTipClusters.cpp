@@ -1,8 +1,9 @@
 // Tips that coincide form a cluster. Those of one operand should become one vertex, but two vertices can only
 // be merged inside one face or along one edge, and not every merge is allowed. So the cluster is sorted by
-// the faces and edges that hold its tips, and these cells are worked through one by one: in a face all tips
-// go into the lowest one, along an edge only neighbours do. What is left of the cluster is tied by permanent
-// contacts. A merge may remove tips and even cells, which is why the optimizer listens to the overlay.
+// the faces and edges that hold its tips, and these cells are worked through one by one. In a face, the tips
+// inside it go into one on its border, if there is one. Along an edge, only neighbours are merged. What is
+// left of the cluster is tied by permanent contacts. A merge may remove tips and even cells, which is why the
+// optimizer listens to the overlay.
 
 #include "PolyOverlayTipClusters.h"
 

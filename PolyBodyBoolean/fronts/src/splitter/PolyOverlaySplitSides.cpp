@@ -1,13 +1,15 @@
 // Before a split, the two operands have been cut along each other, and space is divided into regions
 // (*partitions*), each with a number. This file decides which regions of the operand to be divided, the
 // *split*, lie on which side of the *tool*. The rule that picks triangles afterwards reads only winding
-// numbers, so the decision is written into these: in the end the tool has -1 on its one side and +1 on the
-// other, and the split encloses just the volumes that are to be divided.
+// numbers, so the decision is written into these: in the end the tool's number is -1 in the regions on its
+// one side, +1 in those on the other, and 0 elsewhere.
 //
-// It takes three steps. The split is numbered by itself, and parts of it that are twisted inside out are
-// merged into their neighbours. Then triangles of the tool that lie outside are switched off, and slivers
-// that tolerances have left. At last the side is flooded through all regions between which no triangle of the
-// tool stands (`PropagateOnConnexeVolumes`); a region that is reached from both sides is an error.
+// For a solid it takes three steps. The split is numbered by itself, and parts of it that are twisted inside
+// out are merged into their neighbours. Then triangles of the tool that lie outside are switched off, and so
+// are slivers that tolerances have left. At last each side is flooded through all regions between which no
+// triangle of the tool stands (`PropagateOnConnexeVolumes`). A region that is reached from both sides is an
+// error, unless the caller wants both. A split that encloses nothing has no regions; there the propagator of
+// winding numbers finds the sides.
 
 #include "PolyOverlaySplitSides.h"
 

@@ -1,10 +1,11 @@
-// Tips that a chain of points joins are one class. Each new point may join two classes, as in a union-find,
+// Tips that a chain of points joins form a cluster. Each new point may join two clusters, as in a union-find,
 // but members are also removed one by one, and callers want to go through them. So every member maps to a
-// shared record of its class, and a join moves the members of one record to the other. Pairs that are joined
-// only to each other are by far the most frequent and need no record: their one point tells the same.
+// shared record of its cluster, and a join moves the members of one record to the other, one by one. Pairs
+// that are joined only to each other are by far the most frequent and need no record: their one point tells
+// the same.
 //
-// A cluster lives as long as a member maps to it. A cluster of tips and one of bars may be linked, when a
-// segment has a bar on one side and has shrunk to a tip on the other.
+// A record lives as long as a member maps to it. Bars have clusters, too. One of tips and one of bars may be
+// linked, when a segment has a bar on one side and has shrunk to a tip on the other.
 
 #include "QORPolyOverlayClusterManager.h"
 

@@ -1,8 +1,10 @@
-// One collapse moves a set of tips to one place. Of the triangles around them, those with two or three
-// corners in the set vanish, and those with one corner move. The test looks up what lies near the moved
-// triangles in the overlay's tree and asks the exact intersector whether a pair crosses, so it costs a
-// logarithm for each triangle that moves. The tree learns of the changes as they are made, and is built anew
-// after many.
+// What the decimators of this folder have in common: they choose tips that are to meet at one place, and this
+// file tells whether triangles would then cross, and collapses them. Of the triangles around these tips,
+// those with two or three corners among them vanish, and those with one corner move.
+//
+// The test looks up what lies near the moved triangles in the overlay's tree and asks the exact intersector
+// whether a pair crosses. That takes logarithmic time for each triangle that moves. The tree learns of the
+// changes as they are made, and is built anew after many.
 
 #include "QORPolyOverlayBaseDecimator.h"
 

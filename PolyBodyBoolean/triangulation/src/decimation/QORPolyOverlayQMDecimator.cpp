@@ -1,14 +1,15 @@
-// Decimation with quadric error metrics, after Garland and Heckbert. Each node holds the planes of the
-// triangles around it, and a collapse costs the sum of the squared distances of the new place from the planes
-// of both ends. The bars wait in a queue by their costs, and the cheapest is collapsed until the next would
-// cost more than the tolerance. New places are not computed: of two nodes one stays where it is, so that the
-// result has only vertices that were there before.
+// Decimation with quadric error metrics, after Garland and Heckbert. A node stands for all tips at one place
+// and holds the planes of the triangles around it. A collapse costs the sum of the squared distances of the
+// new place from the planes of both ends. The bars wait in a queue by their costs, and the cheapest is
+// collapsed until the next would cost more than the tolerance. New places are not computed: of two nodes one
+// stays where it is, so that the result has only vertices that were there before.
 //
-// Different from the textbook, a bar is only the seed of a *cluster*. That grows by the cheapest neighbours,
-// as long as the surface keeps its topology (the link condition of Dey and others) and its normals, and
-// collapses as a whole: vertices that lie closely along a cut often cannot go one by one without a fold, but
-// all at once they can. If triangles would then cross, half of the cluster is tried, and so on. A collapse
-// costs as much as the search for the triangles around those that move, and the queue a logarithm.
+// Unlike in the textbook, a bar is only the seed of a *cluster* of nodes. That grows by the cheapest
+// neighbours, as long as the surface keeps its topology (the link condition of Dey and others) and its
+// normals, and collapses as a whole: vertices that lie closely along a cut often cannot go one by one without
+// a fold, but all at once they can. If triangles would then cross, half of the cluster is tried, and so on. A
+// collapse takes as long as the search for the triangles around those that move, and logarithmic time for the
+// queue.
 
 #include "QORPolyOverlayQMDecimator.h"
 

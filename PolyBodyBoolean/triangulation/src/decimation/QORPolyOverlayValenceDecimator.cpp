@@ -2,7 +2,8 @@
 // pairs could draw a tip far away. So the pairs are the bars of a graph whose nodes are collapsed as stars:
 // one node pulls all its neighbours onto itself, and these leave the graph with all their bars, so that no
 // tip moves twice. The node with the fewest bars, its valence, comes first, because it has the fewest other
-// choices.
+// choices. Where a `reach` is given, the star meets at that of its tips from which all others are within
+// reach; if there is none, those that are too far away stay behind.
 //
 // A collapse that would make triangles cross is put off. `_blockedBy` remembers the two triangles that are in
 // the way, and the node is tried again once one of them changes. When only such nodes are left, they collapse

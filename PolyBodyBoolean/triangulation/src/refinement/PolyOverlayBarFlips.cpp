@@ -1,11 +1,11 @@
-// Flips bars until they are Delaunay, in a conformal overlay of several operands. A mesh can flip a bar in
-// place, but here every mesh that coincides has to follow. So a flip is made of two edits that know how to do
-// that already: the bar gets a vertex in its middle, and this one is merged into one of the two vertices
-// opposite.
+// Flips bars until they are Delaunay (Lawson's flips), in a conformal overlay of several operands. A mesh can
+// flip a bar in place, but here every mesh that coincides has to follow. So a flip is made of two edits that
+// know how to do that already: the bar gets a vertex in its middle, and this one is merged into one of the
+// two vertices opposite.
 //
 // A bar is flipped if its two triangles nearly lie in one plane, make a convex quadrilateral, and fail the
-// test of the empty circumcircle there. The four bars around it may then have changed their minds, and are
-// tried again in the same pass or the next one.
+// test of the empty circumcircle there. After that the four bars around it may fail the test, too, so they
+// are tried again, in the same pass or the next one.
 
 #include "PolyOverlayBarFlips.h"
 

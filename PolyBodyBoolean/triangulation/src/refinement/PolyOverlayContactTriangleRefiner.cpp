@@ -1,10 +1,10 @@
 // Where a fine mesh lies on a coarse one, cutting would divide a large triangle into a fan of slivers. So the
-// coarse triangles are first halved until they are no more than about twice as long as those that touch them.
-// This is Rivara's longest-edge bisection: before a triangle is halved at its longest edge, the neighbour
-// there is, if that one has a longer edge, and so on. The angles stay bounded that way, however often it is
-// repeated, and no hanging vertex arises.
+// coarse triangles are first halved until they are no more than about twice as long as those that touch them;
+// a triangle is as long as its longest edge. This is Rivara's longest-edge bisection: before a triangle is
+// halved at that edge, the neighbour there is, if that one has a longer edge, and so on. The angles stay
+// bounded that way, however often it is repeated, and no hanging vertex arises.
 //
-// The triangles that touch others wait in a queue by their squared lengths. The smallest one asks which of
+// The triangles that touch others wait in a queue by their squared lengths. The shortest one asks which of
 // its partners is too long, and leaves the queue when none is. `BarSplit` does the halving; all contacts on
 // the triangles around the bar are taken out before and put back onto the halves.
 

@@ -1,12 +1,14 @@
 // Delaunay refinement after Chew and Ruppert: the worst triangle gets a vertex at the centre of its
 // circumcircle, and the bars around the new vertex are flipped until the circumcircles are empty again. Where
-// the centre lies outside of the triangle or too close to a side, the longest side is split in the middle
-// instead. All this happens on the permanent clusters of a conformal overlay, so that triangles of several
-// operands that coincide are refined alike.
+// the centre lies outside of the triangle, its longest side is refined instead, and where it is too close to
+// a side, that one: the triangle beyond gets a vertex at its own centre, or else the side one in its middle.
+// All this happens on the permanent clusters of a conformal overlay, so that triangles of several operands
+// that coincide are refined alike.
 //
 // A triangle is measured by its squared size over its squared thickness (`GetAspectCost`). Each pass sorts
-// the triangles that the last one has changed by their costs, and works through them. The number of passes is
-// the caller's, since in a mesh that has to keep sharp angles the process need not come to an end.
+// the triangles that the last one has changed by their costs, works through them, and collapses bars that
+// have become very short. The number of passes is the caller's, since in a mesh that has to keep sharp angles
+// the process need not come to an end.
 
 #include "PolyOverlayDelaunayRefiner.h"
 

@@ -5,6 +5,8 @@
 // The cut through the long side also divides the triangle beyond it, which may be thin in turn, so all
 // triangles that an edit changes are looked at again. Three limits keep that from feeding itself: how often
 // one bar may be split, how many steps each triangle of the set may cause, and how far the set may grow.
+// `Optimize` is for triangles that are thin but not flat, and improves them by flips and by Delaunay
+// refinement.
 
 #include "PolyOverlayRegularizeOperator.h"
 

@@ -6,9 +6,10 @@
 // the queue as new, shorter ones, and the next pass finds the doomed contacts again between the elements as
 // they then lie.
 //
-// The queue is a set in the order `ComesFirst`. Length comes first, then the width of the gap, and at last
-// numbers, so that symmetric models give the same answer on every run. Each segment is built into a curve
-// again whenever its curve has lost one, which makes the cost quadratic in the length of a curve at worst.
+// The queue is a set in the order `ComesFirst`. Length comes first, measured by the sum of the squared
+// lengths of the segments, then the width of the gap, and at last numbers, so that symmetric models give the
+// same answer on every run. Each segment is built into a curve again whenever its curve has lost one, which
+// makes the cost quadratic in the length of a curve at worst.
 
 #include "PolyOverlayCurveRegularizer.h"
 

@@ -1,8 +1,9 @@
-// Joins two edges that run along each other within the tolerance. First each segment of edge A meets the
-// segments of edge B that are near, found in a binary tree of boxes, and leaves *candidates*: places of A and
-// B that are close. Of the candidates at one vertex, the best stays. They are then sorted along A, and the
-// couple is accepted only if they also progress along B without turning back. That is the discrete form of
-// the Frechet condition for two curves: both are walked from end to end without a step backwards.
+// Joins two edges where they run along each other within the tolerance. First each segment of edge A meets
+// the segments of edge B that are near, found in a binary tree of boxes, and leaves *candidates*: places of A
+// and B that are close. Of the candidates at one vertex, the best stays. They are then sorted along A, and
+// the couple is accepted only if, wherever they follow each other closely, they also progress along B without
+// turning back. The Frechet distance of two curves asks for the same: both are walked without a step
+// backwards.
 //
 // A `Place` is a segment of an edge and the parameter on it, from 0 to 1; `GetW` turns it into the length
 // from the start of the edge. The first of two values always belongs to A.

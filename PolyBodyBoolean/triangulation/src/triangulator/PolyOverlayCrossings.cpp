@@ -1,6 +1,7 @@
-// Contacts are found pair by pair, so that the segments that several triangles have left in one triangle may
-// cross there. Each crossing needs a tip that both bars carry. It is made on the mesh element under the bars:
-// on a side of the triangle if one of the two runs along it, so that the neighbour gets it too, else inside.
+// Contacts are found pair by pair. Each leaves segments in a triangle, which become bars there, and bars that
+// come from several partners may cross. Each crossing needs a tip that both bars carry. It is made on the
+// mesh element under the bars: on a side of the triangle if one of the two runs along it, so that the
+// neighbour gets it too, else inside.
 //
 // New tips are rounded, which may cause further crossings nearby, and those others. Two things end that
 // chain. A crossing close to an end of a bar is put on this end, and from the second round on no tip is made

@@ -1,8 +1,9 @@
-// Triangles of several operands that lie on each other have to get the same pieces. At the later levels that
-// is not achieved by carrying bars from one to the other, but by a common memory: the cluster graph joins two
-// clusters of tips as soon as one triangle has a bar between them, and each further triangle that has tips in
-// both clusters draws that bar too. So the order in which the triangles are drawn decides about their
-// diagonals, and the second of two coinciding triangles finds nothing left to choose.
+// Triangles of several operands that lie on each other have to get the same pieces. Where all their tips
+// correspond, the finished drawing of one is copied to the others (`TransferTrianglePolygon`). Elsewhere a
+// common memory sees to it: the cluster graph joins two clusters of tips as soon as one triangle has a bar
+// between them, and each further triangle that has tips in both clusters draws that bar too. So the order in
+// which the triangles are drawn decides about their diagonals, and the second of two coinciding triangles
+// finds nothing left to choose.
 //
 // In a drawing, no vertex may be added, since the triangles that are drawn already lack it. Of two bars that
 // cross, the later one is therefore left out.

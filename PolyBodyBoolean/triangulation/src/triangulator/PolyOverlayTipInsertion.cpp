@@ -1,8 +1,9 @@
 // A new vertex on a bar or in a triangle of a conformal overlay has to appear in all elements that coincide
-// there, or the operands no longer agree. `Insertion` does that in four steps: a tip with a point on each
-// member of the permanent cluster; the implicit bars from it to the corners around; all these written into
-// the cells, bars before triangles; and each parent triangle replaced by its two or three children. Flat
-// triangles may have got a tip on two sides at once. These are drawn in their chart and triangulated there.
+// there, or the operands no longer agree. `Insertion` first gives the tip a point on each member of the
+// permanent cluster, and on a bar also draws the implicit bars from it to the corners around. Then all these
+// are written into the cells, bars before triangles, and each parent triangle is replaced by its two or three
+// children. Flat triangles may have got a tip on two sides at once. These are drawn in their chart and
+// triangulated there.
 
 #include "PolyOverlayTipInsertion.h"
 
