@@ -1,3 +1,15 @@
+// The blocks have been cut along each other, and what borders on free space has to be found. Free is what
+// neither the solid nor a block holds, so every place has a pair of winding numbers, one for each. Triangles
+// that hang together over plain bars form a patch, and a pair has to be found only for the side of a patch.
+// At the bars where patches meet, the triangles are sorted around the bar (a *fan*), and each looks at the
+// next one. So the pairs spread from patch to patch, starting from what lies below
+// (`FPOffsetPropagation.cpp`).
+//
+// Where there were too many crossings, triangles inside of blocks still cross each other, and pairs cannot
+// spread. Then a probe counts along lines what encloses a place, and the largest triangle of a region speaks
+// for all of it. Such answers may be wrong for the tiniest patches, which are set afterwards so that the
+// surface closes. The cost is n log n, and with a probe also a few lines through the body for each patch.
+
 #include "FPOffsetExtractor.h"
 
 #include <algorithm>

@@ -1,4 +1,12 @@
-// Rounds arcs and blocks until they lie no deeper than the sag inside their sphere or cylinder.
+// Rounds arcs and blocks until they lie no deeper than the sag inside their sphere or cylinder. The block
+// around a sharp vertex, a *node*, or around a bar starts as the hull of a few offset vertices, whose faces
+// cut deep into the round shape. The place on the hull that is nearest to the node or bar is the deepest. It
+// is pushed out to the full distance and added to the hull, and then the next one has its turn, until none is
+// too deep. The hull is open: it keeps its border, where the neighbouring blocks begin.
+//
+// Neighbours have the arcs at the nodes in common, so these are cut before, once for all, by halving their
+// chords. A ball takes a number of points that grows with the distance divided by the sag, an arc the root of
+// that. A new point only changes the faces that see it.
 
 #include <algorithm>
 #include <cmath>

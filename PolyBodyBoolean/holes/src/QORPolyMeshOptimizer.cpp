@@ -1,3 +1,12 @@
+// Discrete fairing after Kobbelt. The *umbrella* of a vertex is the fan of triangles around it, and its
+// Laplacian the weighted mean of the ways to its neighbours. A pass of the first order moves each vertex by
+// its Laplacian, which makes the patch a membrane. A pass of the second order moves it against the Laplacian
+// of the Laplacians, which makes it a thin plate that goes on smoothly from the surface around the hole. That
+// step would be too long, so it is divided by `mu`, which follows from the numbers of neighbours.
+//
+// The time of a pass is linear in the triangles. A change spreads by one or two rings of triangles in a pass,
+// so large patches need many.
+
 #include "QORPolyMeshOptimizer.h"
 
 #include <algorithm>

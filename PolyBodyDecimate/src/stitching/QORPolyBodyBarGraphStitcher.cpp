@@ -1,3 +1,11 @@
+// Nodes at exactly the same position are merged, and then each two bars between the same nodes that have one
+// triangle each. `EqualNodes` lists equal positions, so the cost is that of sorting the nodes.
+//
+// The hard part is sheets that face opposite ways, whose bars cannot be merged. Each pair of bars says
+// whether its two sheets fit or one has to be turned. This is a union-find with parity: sheet s has two
+// members, 2 s for the sheet as it is and 2 s + 1 for the turned one, and a pair unites those members that
+// fit together. Pairs may contradict each other, as on a Moebius strip; then the longer ones are believed.
+
 #include "QORPolyBodyBarGraphStitcher.h"
 
 #include <algorithm>

@@ -1,4 +1,12 @@
-// Zipping the boundary between the groups of matched nodes.
+// Closes the cracks between faces like a zip. Nodes of several boundaries that lie within the tolerance have
+// been matched into *groups* before. The boundary is cut there into *chains*, and two chains between the same
+// groups are the two sides of a crack.
+//
+// `MatchRims` walks along both sides at once, as one merges two sorted lists: of the two next points, the one
+// nearer to the other side goes on, and meets a point or a place on a bar there. If no point is within the
+// tolerance, the chains do not belong together. Afterwards the bars are split at the meetings and the nodes
+// are merged. The walk is linear in the points of both chains, and each chain is compared with all others at
+// its group.
 
 #include <algorithm>
 #include <array>

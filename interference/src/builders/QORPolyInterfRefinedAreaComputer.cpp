@@ -1,3 +1,12 @@
+// The part of a triangle a that is within the distance of another triangle b is where a cuts the *offset
+// solid* of b, its Minkowski sum with a ball. Both are convex, and so is the part: the convex hull of the
+// corners of a that are near enough and of the points where a cuts the facets of the solid. The facets are as
+// fine as the accuracy of the other body asks for. The parts from all triangles b are united in the plane,
+// two by two.
+//
+// All this is done in the parameters (u, v) of a: the place a0 + u e1 + v e2, where e1 and e2 are the sides
+// from its first corner. The solid has some hundred facets or more, but most are dismissed by their boxes.
+
 #include "QORPolyInterfRefinedAreaComputer.h"
 
 #include <algorithm>

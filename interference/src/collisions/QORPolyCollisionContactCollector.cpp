@@ -1,3 +1,12 @@
+// Finds how to push two colliding bodies apart, in one of two ways. With one direction for all, this is the
+// normal of the planes that fit the curves in which the surfaces cross, and the depth is how far the deepest
+// vertex or pair of edges has to go along it. With a direction for each point, a vertex inside the other body
+// takes the shortest way out, and two edges that pass each other are pushed apart across both.
+//
+// Two edges meet where p + s a + h d = q + u b: p and q are their starts, a and b their ways, s and u the
+// shares of these, d is the direction and h the depth. All cut edges of one body are compared with all of the
+// other; there are few of them.
+
 #include "QORPolyCollisionContactCollector.h"
 
 #include <algorithm>

@@ -1,3 +1,12 @@
+// A binary tree of boxes under edits. A leaf is divided at the median of its centres, along the axis on which
+// they spread most, but only when a search enters it. A new item goes to a leaf that it touches, or else to
+// the side whose box grows least, as in an R-tree. A branch with more than three quarters of its items on one
+// side becomes a leaf again, and the next search divides it anew. That is the rule of the scapegoat tree, and
+// keeps the height logarithmic: an insertion takes log n steps on the average, although a single one may take
+// n.
+//
+// The two children of a node stand side by side, at `child` and `child + 1`, and node 0 is the root.
+
 #include "PolyEditableBoxTree.h"
 
 #include <algorithm>

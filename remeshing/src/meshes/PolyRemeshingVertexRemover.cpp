@@ -1,3 +1,13 @@
+// The same step of MAPS as for bodies (`QORMAPSVertexStar`), for a single mesh that is to be subdivided
+// later. The ring of a vertex is laid flat and triangulated, and the *tracked* vertices, those of the input
+// that lie in the old triangles, move into the new ones. Three things are added. A crease through the vertex
+// goes on as a bar between its two neighbours there. No triangle gets longer sides than allowed. And a new
+// side on the border has to stand for a stretch of the old border that can follow it when the triangle is cut
+// in four (`IsSubdivisible`).
+//
+// Places in the ring count from 0; the vertex itself is the *centre*. `_firstTracked` and `_nextTracked` link
+// the vertices in each triangle to a list.
+
 #include "PolyRemeshingVertexRemover.h"
 
 #include <algorithm>

@@ -1,3 +1,14 @@
+// One step of MAPS, the multiresolution adaptive parametrisation of surfaces of Lee, Sweldens and others: a
+// point leaves the simplified body, but keeps a place on it. The ring of its neighbours is laid flat by the
+// map z^a, which spreads the angles around the point to a full turn (or half of one on an edge), and is
+// triangulated there. The point, and all that were removed before and lie in the old triangles, get their
+// places in the new ones by barycentric weights.
+//
+// A point on an edge lies in several faces, and each has a `Ring` of its own; all of them have to agree
+// before anything changes. Most of the code refuses: a new bar that exists already, a triangle that turns too
+// far, a crease that would be cut. A step takes as long as there are neighbours and points in their
+// triangles.
+
 #include "QORMAPSVertexStar.h"
 
 #include <algorithm>

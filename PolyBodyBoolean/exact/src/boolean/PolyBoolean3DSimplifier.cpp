@@ -1,3 +1,16 @@
+// `SurfaceSimplifier` has the two moves that take a point or a thin triangle out of a surface. This file
+// chooses where they are made, and deals with what only booleans leave. `NearSurface` takes the triangles
+// that were cut, and those around them, out of the boundary and writes them back in the end, so that the cost
+// grows with the cut. `FoldSimplifier` also removes pairs of triangles that lie on each other back to back,
+// and moves a point out of a fold to the neighbour that leaves the least area.
+//
+// In a second round, points go that are only there because files with few digits have made a flat face
+// uneven. Nobody can tell beforehand whether that is harmless. So all of them are taken out at once, the
+// result is tested, and where it crosses itself or has left its place, the points that it misses come back
+// for good before the next try.
+//
+// `steps` and `folds` give for each point how far a file may have moved it, and 0 where none has.
+
 #include "PolyBoolean3DSimplifier.h"
 
 #include <algorithm>

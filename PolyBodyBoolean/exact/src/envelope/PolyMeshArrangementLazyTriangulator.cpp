@@ -1,3 +1,14 @@
+// An envelope needs only the outer pieces of the surface, so triangles are searched for contacts and cut when
+// somebody asks for them. The search goes by leaves of the tree, which hold a few triangles each: the first
+// question about one of them settles the whole leaf, under a lock. What a neighbouring leaf has already found
+// out about the pair is copied from there.
+//
+// Whoever follows the surface over its edges has to know which pieces meet at an edge, also those of
+// triangles that nobody has cut yet. So each edge of a piece has a list of *holders*, the triangles on which
+// it may lie, as one bit for each of the neighbours. They are found from intervals around the exact points,
+// which may name a triangle too many but never miss one. Triangles with more than 64 neighbours have a tree
+// of these instead.
+
 #include "PolyMeshArrangementLazyTriangulator.h"
 
 #include <algorithm>

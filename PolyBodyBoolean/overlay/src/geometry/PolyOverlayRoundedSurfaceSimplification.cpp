@@ -1,4 +1,14 @@
-// Shows the surface around the cuts to the simplifier of exact booleans, and notes what that has changed.
+// Shows the surface around the cuts to the simplifier of exact booleans, and notes what that has changed. The
+// two speak different languages. The overlay has vertices in the meshes of many faces, tied to each other,
+// and the simplifier one list of points and triangles. So each place gets one number, each triangle the
+// direction that it had before rounding, and each face a number of its own. Edges inside a face, and points
+// at which an edge of the result ends, are marked to stay. Afterwards the way back tells for each vertex onto
+// which one it has gone. The cost is linear in the triangles of the surface, and n log n in those at the
+// cuts.
+//
+// Two things are refused, since other ways to cut deal better with them: faces that lie in one plane but for
+// rounding and have cut each other, and *films*, shells no thicker than rounding.
+
 #include <algorithm>
 #include <cmath>
 #include <map>

@@ -1,3 +1,13 @@
+// A shell that is inside out gets opposite jumps, and then encloses what it should.
+// `Poly::FindTurnedTriangles` says which shells these are, but takes its time, and few operands have any. So
+// `QuickShells` looks first. It joins the vertices of triangles by union-find and sums up the volume of each
+// shell; one that looks inwards has a negative one. That is right for a cavity: a line that rises from it
+// then leaves more solids than it enters. If nothing else comes near it either, no further search is needed.
+//
+// The *jump* of a triangle is the winding number in front of it minus that at its back. It tells which way
+// round the triangle bounds the operand, and is 0 if it does not bound it. The quick look takes one pass over
+// the triangles, and two more if a few shells look inwards.
+
 #include "PolyOverlayShellTurning.h"
 
 #include <algorithm>
