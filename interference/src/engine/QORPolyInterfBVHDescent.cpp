@@ -3,8 +3,8 @@
 // that may meet. The cost grows with the triangles that the two bodies have near each other, and hardly with
 // the rest.
 //
-// The descent does not test these triangles. It hands all pairs to a *builder*, which makes a clash, a
-// contact or a clearance of them. The builder hears of trees (`Run`), bodies (`GetPBPBInterferences`), faces
+// The descent does not test these triangles. It hands all pairs to a *builder*, which tests them and makes
+// the records. The builder hears of trees (`Run`), bodies (`GetPBPBInterferences`), faces
 // (`DescentToSurface`) and leaves with their triangles (`DescentDirectlyToSurface`), and may say each time
 // that it needs no more of the pair (`Answer`). Index 0 always belongs to the first tree and index 1 to the
 // second.

@@ -4,10 +4,10 @@
 // Elsewhere it follows the bars of the mesh, and `PointChainCollector::Refine` pulls it straight afterwards.
 //
 // The chain along bars is looked for in three ways. The first is the shortest path between clusters of
-// coinciding tips, found by A*. It may use the bars of all operands, and does not count if it leaves the
-// mesh. The second is a greedy walk from B, which always steps to the neighbour nearest to A and gives up at
-// a dead end. The last is Dijkstra's shortest path from B in the mesh alone. It finds a way if there is one,
-// but visits all vertices that are nearer to B than A is.
+// coinciding tips, found by A*. It may use the bars of all operands, and counts only if the reference of each
+// cluster lies on this mesh. The second is a greedy walk from B, which always steps to the neighbour nearest
+// to A and gives up at a dead end. The last is Dijkstra's shortest path from B in the mesh alone. It finds a
+// way if there is one, but visits all vertices that are nearer to B than A is.
 
 #include "PolyOverlayRouting.h"
 

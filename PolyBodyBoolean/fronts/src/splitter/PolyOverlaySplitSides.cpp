@@ -8,8 +8,8 @@
 // out are merged into their neighbours. Then triangles of the tool that lie outside are switched off, and so
 // are slivers that tolerances have left. At last each side is flooded through all regions between which no
 // triangle of the tool stands (`PropagateOnConnexeVolumes`). A region that is reached from both sides is an
-// error, unless the caller wants both. A split that encloses nothing has no regions; there the propagator of
-// winding numbers finds the sides.
+// error, unless the caller wants both. Where the split is no solid, the propagator of winding numbers finds
+// the sides by itself.
 
 #include "PolyOverlaySplitSides.h"
 
