@@ -406,13 +406,14 @@ void ConnectorSearch::Pass(CellLabel& label, int to) const {
 ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign, const Gate* end) const {
   CellLabel state = _states[index];
   const int axis = AxisOf(state.direction), across = 1 - axis;
-  // A line that a fixed port holds lies where it is; others keep off what they touch.
+  // A line that a port holds lies where it is; others keep off what they touch.
   const bool isHeld = state.isFirst && state.low == state.high;
   if (end) {
     const auto [low, high] = PlaceOf(*end, state.cell[axis]);
     GoOn(state, std::clamp(state.along, low, high));
   }
-  if (!end || !end->IsFixed()) HeedCorner(state, state.direction);
+  const bool isAtEdge = state.along == _at[axis][state.cell[axis] + (SignOf(state.direction) < 0)];
+  if (!end || (isAtEdge && !end->IsFixed())) HeedCorner(state, state.direction);
   const Length along = sign > 0 ? state.high : state.low;
   state.direction = DirectionOf(across, sign);
   state.low = state.high = state.along;

@@ -519,6 +519,22 @@ TEST(Router, ALineTakesALittleLessRoom) {
     }
 }
 
+// Nor is it worth a step that the port may move.
+TEST(Router, ALineToAPortThatMayMoveTakesLessRoomToo) {
+  for (const auto behavior : {Routing::Fixed, Routing::Preferred, Routing::Free})
+    for (const bool isTurned : {false, true}) {
+      Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
+      router.AddBox(1, QORMathBox2D({50, 50}, {65, 60}), {});
+      router.AddBox(2, QORMathBox2D({55, 70}, {70, 80}), {});
+      router.AddPort(1, 1, Routing::Top, Routing::Fixed, 0, 0, 11.0 / 15);
+      router.AddPort(2, 2, Routing::Left, behavior, 0, 0, 0.1);
+      router.AddConnector(1, isTurned ? 2 : 1, isTurned ? 1 : 2);
+      router.SetMinimalDistanceBetweenConnectorsAndBoxes(5);
+      router.Compute(Routing::SpacedConnectors);
+      EXPECT_EQ(Polylines(router, 1)[0].size(), 3u) << behavior << isTurned;
+    }
+}
+
 // Two connectors and a port without one share a point, so far from the origin that coordinates are rounded to
 // a part of the distance between lines.
 TEST(Router, LinesFarFromTheOriginFindTheirPlaces) {
