@@ -18,9 +18,10 @@ class QORPolyPathPlanningSearch {
                             const QORMathPoint& target)
       : _tree(tree), _start(start), _target(target) {}
 
-  /// Once the search knows more than so many cells, it asks whether there can be no way, and ends if so.
-  void AskAfter(std::size_t nbCells, std::function<bool()> isHopeless) {
-    _nbCellsBeforeAsking = nbCells;
+  /// After so many steps, each to a free cell or into an unknown box, the search asks whether there can be no
+  /// way, and ends if so.
+  void AskAfter(std::size_t nbSteps, std::function<bool()> isHopeless) {
+    _nbStepsBeforeAsking = nbSteps;
     _isHopeless = std::move(isHopeless);
   }
   /// Writes the way. Returns S_FALSE if there is none, and E_FAIL if one of the points lies in no free cell.
@@ -60,7 +61,7 @@ class QORPolyPathPlanningSearch {
   std::vector<QORPolyPathPlanningGraphNode> _records;
   std::priority_queue<Candidate> _open;
   std::vector<Node*> _stack;
-  std::size_t _nbCellsBeforeAsking = 0;
+  std::size_t _nbStepsBeforeAsking = 0;
   std::function<bool()> _isHopeless;  ///< null once it has been asked
 };
 

@@ -124,21 +124,25 @@ TEST(PointPath, TellsWhyThereIsNone) {
   EXPECT_EQ(empty.Run({0, 0, 0}, {5.5, 5.5, 5}, 0.1), E_FAIL);
 }
 
-/// A turned room, of which no piece lies along the axes: its inside, its walls and the outside.
+/// A room: its inside, its walls and the outside. Turned, no piece of it lies along the axes; upright, its
+/// inside is a single free cell.
 TEST(PointPath, NeverLeadsThroughAClosedSurface) {
   const auto room = test::MakeBody(test::Together(
       {test::Box({-6, -6, -6}, {6, 6, 6}), test::Reversed(test::Box({-5, -5, -5}, {5, 5, 5}))}));
-  QORMathTransformation turned(QORMath3x3Matrix(0.7, {1, 2, 3}), {});
-  QORRawCollPV list;
-  list.Append(room.get()), list.Append(&turned);
-  QORPolyPathPlanning planner;
-  planner.SetGeometry(list);
-  const QORMathPoint inside(1, 0, 0), wall = turned * QORMathPoint(5.5, 0, 0), outside(0, 0, 15);
-  for (const double tolerance : {0.1, 0.01, 1e-6}) {
-    EXPECT_EQ(planner.Run(inside, outside, tolerance), S_FALSE) << tolerance;
-    EXPECT_EQ(planner.Run(inside, wall, tolerance), S_FALSE) << tolerance;
-    EXPECT_EQ(planner.Run(wall, outside, tolerance), S_FALSE) << tolerance;
-    EXPECT_EQ(planner.Run(inside, {-1, 2, 1}, tolerance), S_OK) << tolerance;
+  for (const double angle : {0.0, 0.7}) {
+    QORMathTransformation turned(QORMath3x3Matrix(angle, {1, 2, 3}), {});
+    QORRawCollPV list;
+    list.Append(room.get()), list.Append(&turned);
+    QORPolyPathPlanning planner;
+    planner.SetGeometry(list);
+    const QORMathPoint inside(1, 0, 0), wall = turned * QORMathPoint(5.5, 0, 0), outside(0, 0, 15);
+    for (const double tolerance : {0.1, 0.01, 1e-6}) {
+      SCOPED_TRACE(testing::Message() << "angle " << angle << ", tolerance " << tolerance);
+      EXPECT_EQ(planner.Run(inside, outside, tolerance), S_FALSE);
+      EXPECT_EQ(planner.Run(inside, wall, tolerance), S_FALSE);
+      EXPECT_EQ(planner.Run(wall, outside, tolerance), S_FALSE);
+      EXPECT_EQ(planner.Run(inside, {-1, 2, 1}, tolerance), S_OK);
+    }
   }
 }
 

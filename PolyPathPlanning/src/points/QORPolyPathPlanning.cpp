@@ -94,7 +94,7 @@ HRESULT QORPolyPathPlanning::Search(const QORMathPoint& start, const QORMathPoin
                                     const QORMathBox& space, double tolerance, double effort) {
   PrepareTree(space, tolerance, effort);
   auto path = std::make_unique<QORPolyPathPlanningPath>();
-  // To look for closed surfaces takes about as long as to explore a cell for each triangle.
+  // To look for closed surfaces takes about as long as a step for each triangle.
   QORPolyPathPlanningSearch search(*_tree, start, target);
   search.AskAfter(_nbTriangles, [&] { return AreSeparated(start, target); });
   const HRESULT result = search.Run(*path);

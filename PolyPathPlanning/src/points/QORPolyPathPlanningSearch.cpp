@@ -58,8 +58,8 @@ HRESULT QORPolyPathPlanningSearch::Run(QORPolyPathPlanningPath& path) {
   _records.push_back(
       {.node = first, .predecessor = 0, .isReached = false, .entry = _start, .length = 0, .estimate = 0});
   _open.push({.estimate = 0, .beside = nullptr, .record = 0});
-  while (!_open.empty() && !_tree.IsExhausted()) {
-    if (_isHopeless && _records.size() > _nbCellsBeforeAsking && std::exchange(_isHopeless, nullptr)()) break;
+  for (std::size_t step = 0; !_open.empty() && !_tree.IsExhausted(); ++step) {
+    if (_isHopeless && step > _nbStepsBeforeAsking && std::exchange(_isHopeless, nullptr)()) break;
     const Candidate next = _open.top();
     _open.pop();
     if (next.beside) {
