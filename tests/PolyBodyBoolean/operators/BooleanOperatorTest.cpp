@@ -98,6 +98,15 @@ TEST(BodyBoolean, EveryCellAndTriangleNamesItsOrigin) {
     const BodyPtr operands[] = {
         MakeSolid(i < 4 ? FirstCube : RandomPolyhedron(random, 3)),
         MakeSolid(i < 4 ? Box({1, 2, 0}, {5, 6, 2.0 + i}) : RandomPolyhedron(random, 3))};
+    // After an edit, their triangles do not count from 1 without a gap.
+    for (const BodyPtr& operand : operands)
+      for (const QORPolyFace* face : operand->GetFaces()) {
+        auto& mesh = *QORPolyMeshImpl::Cast(face->GetSurface());
+        int corners[3], triangle;
+        ASSERT_EQ(mesh.GetTriangle(1, corners), S_OK);
+        ASSERT_EQ(mesh.AddTriangle(corners[0], corners[1], corners[2], triangle), S_OK);
+        ASSERT_EQ(mesh.RemoveTriangle(1), S_OK);
+      }
     constexpr Road Roads[] = {Road::Passes, Road::Exact, Road::WithoutOverlay};
     const Road road = Roads[i % 3];
     BooleanRun run(road, *operands[0], *operands[1]);
@@ -137,15 +146,52 @@ TEST(BodyBoolean, EveryCellAndTriangleNamesItsOrigin) {
 }
 
 TEST(BodyBoolean, TellsWhichCellsAreUnedited) {
-  const BodyPtr a = MakeSolid(FirstCube), b = MakeSolid(SecondCube);
+  const QORMathTransformation place(0.5, QORMathLine({1, 2, 3}, QORMathVector(1, 1, 0))),
+      away(QORMathVector(1, 2, 3));
+  const BodyPtr cube = MakeSolid(FirstCube);
+  const struct {
+    BodyPtr second;
+    const QORMathTransformation* places[2];
+    Operation operation;
+    int vertices, edges, faces;
+  } runs[] = {
+      // Each cube loses a corner, and with it parts of three edges and three faces.
+      {MakeSolid(SecondCube), {}, Union, 2 * 7, 2 * 9, 2 * 3},
+      {MakeSolid(SecondCube), {&place, &place}, Union, 2 * 7, 2 * 9, 2 * 3},
+      // What has moved is edited, even if it is the same body.
+      {MakeSolid(SecondCube), {&place, nullptr}, Union, 7, 9, 3},
+      {cube, {nullptr, &away}, Union, 7, 9, 3},
+      // The ball comes out of all faces, but does not reach the edges.
+      {MakeBody(Sphere({2, 2, 2}, 2.5, 4)), {}, Union, 8, 12, 0},
+  };
+  for (const auto& run : runs) {
+    SCOPED_TRACE(&run - runs);
+    Recorder recorder;
+    QORPolyBody* result = nullptr;
+    ASSERT_EQ(QORPolyBodyBoolean().Run(*cube, run.places[0], *run.second, run.places[1], run.operation,
+                                       result, &recorder),
+              S_OK);
+    result->Release();
+    int counts[3] = {};
+    for (const QORPolyCell* cell : recorder.unedited) ++counts[cell->GetDimension()];
+    EXPECT_EQ(counts[0], run.vertices);
+    EXPECT_EQ(counts[1], run.edges);
+    EXPECT_EQ(counts[2], run.faces);
+  }
+}
+
+TEST(BodyBoolean, AnEdgeComesFromThatOfAFaceThatHasGone) {
+  // The other faces of the tool lie on those of the cube, or outside.
+  const BodyPtr cube = MakeSolid(FirstCube), tool = MakeSolid(Box({2, 0, 0}, {6, 4, 4}));
   Recorder recorder;
-  BooleanRun(Road::Operator, *a, *b)(Union, &recorder);
-  int counts[3] = {};
-  for (const QORPolyCell* cell : recorder.unedited) ++counts[cell->GetDimension()];
-  // Each cube loses a corner, and with it parts of three edges and three faces.
-  EXPECT_EQ(counts[0], 2 * 7);
-  EXPECT_EQ(counts[1], 2 * 9);
-  EXPECT_EQ(counts[2], 2 * 3);
+  const BodyPtr half = BooleanRun(Road::Operator, *cube, *tool)(Subtraction, &recorder);
+  std::set<const QORPolyCell*> ofTool;
+  for (const QORPolyEdge* edge : half->GetEdges())
+    for (const QORPolyBodyOperandCell& origin : recorder.origins[edge])
+      if (origin.tag == 1) ofTool.insert(origin.cell);
+  const std::span<QORPolyEdge* const> around = tool->GetEdges();
+  EXPECT_EQ(ofTool.size(), 4u);
+  EXPECT_EQ(std::ranges::count_if(around, [&](QORPolyEdge* edge) { return ofTool.contains(edge); }), 4);
 }
 
 TEST(BodyBoolean, AVolumeComesFromAllThatContainAPartOfIt) {

@@ -11,11 +11,15 @@
 #include "GriddedBooleanRecords.h"
 #include "PolyExceptionHR.h"
 #include "PolyMap.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlayResultServices.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyCellQueries.h"
+#include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyMeshNormalComputer.h"
 #include "QORPolySurfaceVertexLine.h"
 
@@ -61,6 +65,7 @@ class BodyBuilder {
   }
 
   zul::SharedPtr<QORPolyBody> Run() {
+    if (_records.replacesOverlay) ListVertices();
     if (_observer && _records.replacesOverlay) ListOrigins();
     FindMixedPoints();
     for (const int operand : {0, 1}) ChooseEdges(operand);
@@ -104,7 +109,9 @@ class BodyBuilder {
   void AttachEdges();
   void AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vector<int>& vertices, int side);
   void TellEdge(const EdgeRecord& edge) const;
+  void ListVertices();
   void ListOrigins();
+  void TellUneditedCurve(const EdgeRecord& edge, const QORPolyBodyOperandCell& origin) const;
   void TellTriangles(const FaceRecord& record, const QORIPolyMesh& made) const;
   void TellVertex(int point, QORPolyVertex* vertex) const;
   void AppendOrigins(int operand, std::span<const int> records, const QORMathPoint& position,
@@ -128,8 +135,16 @@ class BodyBuilder {
     return OriginOf(record.operand, _records.operands[record.operand].body->GetFaces(), *record.face,
                     record.isTurned ? -1 : 1);
   }
+  /// Both may be the same body, but in place of an overlay they have different tags.
+  int GetOperand(const QORPolyBodyOperandCell& origin) const {
+    return origin.tag == _records.operands[0].tag ? 0 : 1;
+  }
+  /// An overlay stands in the frame of the first operand.
   bool ReportsAsUnedited(int operand) const {
-    return _observer && !_records.operands[0].transformation && !_records.operands[operand].transformation;
+    const QORMathTransformation *const first = _records.operands[0].transformation,
+                                       *const own = _records.operands[operand].transformation;
+    return _observer &&
+           (_records.replacesOverlay ? !PolyOverlay::TransformationsDiffer(first, own) : !first && !own);
   }
 
   Records& _records;
@@ -149,10 +164,13 @@ class BodyBuilder {
   std::vector<QORPolyVertex*> _vertexOfPoint;
   std::map<int, std::vector<int>> _borderNeighbours;  ///< of the points on border bars that are traced
 
-  // For an observer that hears all: by operand, in the frame of the result.
+  /// The vertices of each operand in place of an overlay, in the frame of the result.
   std::map<std::array<double, 3>, QORPolyVertex*> _vertexAt[2];
+
+  // For an observer that hears all, by operand.
   std::map<PointPair, std::vector<QORPolyEdge*>> _edgesBetween[2];  ///< by places of faces
   std::vector<int> _triangleInFace[2];                              ///< by triangle of the flat mesh
+  double _rounding = 0;                                             ///< of the operands' coordinates
 };
 
 // ---- what stays ----
@@ -394,11 +412,17 @@ EdgeRecord& BodyBuilder::AddEdgeRecord(std::vector<int> points) {
   return edge;
 }
 
-/// An edge ends where the border branches, where the faces around it change, and at the end of a kept edge.
+/// An edge ends where the border branches, where the faces around it change, at the end of a kept edge, and
+/// where an overlay would keep a vertex.
 bool BodyBuilder::IsCorner(int point) const {
   const std::vector<int>& next = _borderNeighbours.at(point);
-  return next.size() != 2 || _vertexOfPoint[point] ||
-         _bars.GetRecords(point, next[0]) != _bars.GetRecords(point, next[1]);
+  if (next.size() != 2 || _vertexOfPoint[point] ||
+      _bars.GetRecords(point, next[0]) != _bars.GetRecords(point, next[1]))
+    return true;
+  const QORMathPoint position = GetPosition(point);
+  return std::ranges::any_of(_vertexAt, [&](const auto& vertices) {
+    return vertices.contains({position.x, position.y, position.z});
+  });
 }
 
 /// Follows the border from a bar to the next corner. A loop gives an edge of one bar, and one for the rest.
@@ -485,6 +509,7 @@ void BodyBuilder::TellEdge(const EdgeRecord& edge) const {
       AppendOrigins(operand, edge.records, start + (GetPosition(edge.points[1]) - start) * 0.5, cells);
     _observer->BeginEdge();
     _observer->EndEdge(edge.edge, cells);
+    for (const QORPolyBodyOperandCell& origin : cells) TellUneditedCurve(edge, origin);
     return;
   }
   const FaceRecord &one = _records.faces[edge.records.back()], &other = _records.faces[edge.records.front()];
@@ -496,12 +521,19 @@ void BodyBuilder::TellEdge(const EdgeRecord& edge) const {
 
 // ---- what an observer hears in place of an overlay's report ----
 
-void BodyBuilder::ListOrigins() {
-  for (const int operand : {0, 1}) {
-    const QORPolyBody& body = *_records.bodies[operand];
-    for (QORPolyVertex* const vertex : body.GetVertices())
+void BodyBuilder::ListVertices() {
+  for (const int operand : {0, 1})
+    for (QORPolyVertex* const vertex : _records.bodies[operand]->GetVertices())
       if (QORMathPoint p; SUCCEEDED(Poly::GetPosition(vertex, p)))
         _vertexAt[operand][{p.x, p.y, p.z}] = vertex;
+}
+
+void BodyBuilder::ListOrigins() {
+  QORMathBox box;
+  for (const auto& body : _records.bodies) QORPolyGetBoundingBox(*body, nullptr, box);
+  _rounding = PolyOverlay::GetBoxScale(box);
+  for (const int operand : {0, 1}) {
+    const QORPolyBody& body = *_records.bodies[operand];
     for (QORPolyEdge* const edge : body.GetEdges())
       for (const QORPolyEdge::Use& one : edge->GetUses())
         for (const QORPolyEdge::Use& other : edge->GetUses())
@@ -519,13 +551,11 @@ void BodyBuilder::ListOrigins() {
   }
 }
 
-/// Triangles may have moved away from those that they were cut from.
+/// Triangles may have moved away from those that they were cut from. Placed ones have the numbers of the
+/// caller's.
 void BodyBuilder::TellTriangles(const FaceRecord& record, const QORIPolyMesh& made) const {
   QORPolyFace* const origin = OriginOf(record).cell->CastToFace();
   const QORIPolyMesh& placed = *record.face->GetMesh();
-  std::vector<int> numbers;  // of the caller's triangles, if the placed ones are a copy without gaps
-  if (&placed != origin->GetMesh())
-    for (const int triangle : QORIPolyMeshTriangleIterator(*origin->GetMesh())) numbers.push_back(triangle);
   std::size_t next = 0;
   for (const int triangle : QORIPolyMeshTriangleIterator(made)) {
     int from = triangle;
@@ -536,12 +566,12 @@ void BodyBuilder::TellTriangles(const FaceRecord& record, const QORIPolyMesh& ma
           placed, _triangleInFace[record.operand][_records.sources[record.triangles[next++]]],
           a + ((b - a) + (c - a)) * (1.0 / 3));
     }
-    _observer->AddTriangle(triangle, origin, numbers.empty() ? from : numbers[from - 1]);
+    _observer->AddTriangle(triangle, origin, from);
   }
 }
 
-/// Appends the operand's vertex at this place, or else the edge that the faces around it share, or else these
-/// faces.
+/// Appends the operand's vertex at this place, or else the edge that the faces around it share or that one of
+/// them has there, or else these faces.
 void BodyBuilder::AppendOrigins(int operand, std::span<const int> records, const QORMathPoint& position,
                                 std::vector<QORPolyBodyOperandCell>& origins) const {
   const QORPolyBody& body = *_records.operands[operand].body;
@@ -554,14 +584,7 @@ void BodyBuilder::AppendOrigins(int operand, std::span<const int> records, const
   for (const int record : records)
     if (_records.faces[record].operand == operand) places.insert(_records.faces[record].place);
   if (places.empty()) return;
-  const auto edges = _edgesBetween[operand].find({*places.begin(), *places.rbegin()});
-  if (edges == _edgesBetween[operand].end()) {
-    for (const int place : places)
-      origins.push_back(OriginOf(operand, body.GetFaces(), *body.GetFaces()[place]));
-    return;
-  }
-  // How much longer the way over the position is than a bar of the edge.
-  const auto getDetour = [&](const QORPolyEdge* edge) {
+  const auto getDistance = [&](const QORPolyEdge* edge) {
     double least = HUGE_VAL;
     std::optional<QORMathPoint> last;
     const QORIPolyCurve& curve = *Poly::GetCurve(edge);
@@ -569,14 +592,45 @@ void BodyBuilder::AppendOrigins(int operand, std::span<const int> records, const
       QORMathPoint p;
       ThrowIfFailed(curve.GetVertexPosition(row, p));
       if (last)
-        least = std::min(least, last->DistanceTo(position) + position.DistanceTo(p) - last->DistanceTo(p));
+        least = std::min(least, QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(position, {*last, p}));
       last = p;
     }
-    return least;
+    return std::sqrt(least);
   };
-  const std::vector<QORPolyEdge*>& shared = edges->second;
-  QORPolyEdge* const edge = shared.size() == 1 ? shared[0] : *std::ranges::min_element(shared, {}, getDetour);
-  origins.push_back(OriginOf(operand, body.GetEdges(), *edge));
+  const auto shared = _edgesBetween[operand].find({*places.begin(), *places.rbegin()});
+  if (shared != _edgesBetween[operand].end()) {
+    QORPolyEdge* const edge = *std::ranges::min_element(shared->second, {}, getDistance);
+    origins.push_back(OriginOf(operand, body.GetEdges(), *edge));
+    return;
+  }
+  // The other face of an edge may have gone where it lay on the other operand.
+  const std::span<QORPolyFace* const> placed = _records.bodies[operand]->GetFaces();
+  for (const int place : places)
+    for (const QORPolyEdge* const edge : placed[place]->GetEdges())
+      if (getDistance(edge) <= _rounding) {
+        origins.push_back(OriginOf(operand, body.GetEdges(), *edge));
+        return;
+      }
+  for (const int place : places)
+    origins.push_back(OriginOf(operand, body.GetFaces(), *body.GetFaces()[place]));
+}
+
+/// Does so if the edge has all points of its origin.
+void BodyBuilder::TellUneditedCurve(const EdgeRecord& edge, const QORPolyBodyOperandCell& origin) const {
+  QORPolyEdge* const from = origin.cell->CastToEdge();
+  if (!from || !ReportsAsUnedited(GetOperand(origin)) ||
+      Poly::GetCurve(from)->GetNbVertices() != std::ssize(edge.points))
+    return;
+  const auto isAt = [&](const QORPolyVertex* vertex, int point) {
+    QORMathPoint position;
+    return vertex && SUCCEEDED(Poly::GetPosition(vertex, position)) && position == GetPosition(point);
+  };
+  const auto runs = [&](int start, int end) {
+    return isAt(from->GetStartVertex(), start) && isAt(from->GetEndVertex(), end);
+  };
+  const int first = edge.points.front(), last = edge.points.back();
+  if (const int orientation = runs(first, last) ? 1 : runs(last, first) ? -1 : 0)
+    _observer->UneditedCurves(edge.edge, from, origin.body, origin.tag, orientation);
 }
 
 void BodyBuilder::TellVertex(int point, QORPolyVertex* vertex) const {
@@ -587,8 +641,7 @@ void BodyBuilder::TellVertex(int point, QORPolyVertex* vertex) const {
   _observer->BeginVertex({});
   _observer->EndVertex(vertex, origins);
   for (const QORPolyBodyOperandCell& origin : origins)
-    if (const int operand = origin.body == _records.operands[0].body ? 0 : 1;
-        origin.cell->GetDimension() == 0 && ReportsAsUnedited(operand))
+    if (origin.cell->GetDimension() == 0 && ReportsAsUnedited(GetOperand(origin)))
       _observer->UneditedPoints(vertex, origin.cell->CastToVertex(), origin.body, origin.tag);
 }
 
