@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <span>
 
 #include "PolyForm.h"
@@ -49,6 +50,9 @@ struct PolySegmentedMesh : PolySortedMesh {
   /// How far points may lie off their forms for no other reason than that their coordinates were rounded; the
   /// whole model has the size 1.
   double rounding = 2.5e-6;
+  /// Half the diagonal of a cell, if the points lie on a grid. What is a whole step lower than a flat side
+  /// was made so, as a bevel of 1 mm on a board of 2 m.
+  double mostOffPlane = std::numeric_limits<double>::infinity();
   std::vector<QORMathVector> normals;  ///< by triangle; zero for needles, whose normal means nothing
   std::vector<double> areas;
   std::vector<std::array<Neighbour, 3>> neighbours;  ///< across the side from each corner to the next

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <numbers>
 #include <numeric>
 #include <utility>
 
@@ -98,10 +99,12 @@ double PolySegmentedMesh::FindStepOfFile() const {
 }
 
 void PolySegmentedMesh::FindRounding() {
-  if (const double step = FindStepOfFile(); step > 0 && step < MostStep)
+  if (const double step = FindStepOfFile(); step > 0 && step < MostStep) {
     rounding = std::min(step / 2, MostRounding);
-  else
+    mostOffPlane = std::numbers::sqrt3 / 2 * step;
+  } else {
     FindRoundingOfSides();
+  }
 }
 
 void PolySegmentedMesh::FindRoundingOfSides() {
@@ -134,7 +137,8 @@ bool PolySegmentedMesh::IsOn(int t, const PolyForm& form, double wider) const {
                               form.DistanceTo(Corner(t, 2))};
   const double farthest =
       std::max({std::abs(distances[0]), std::abs(distances[1]), std::abs(distances[2])}) / wider;
-  if (farthest > GetTolerance() &&
+  const bool isPlane = form.kind == QORPolyGeometricForm::Plane;
+  if (farthest > (isPlane ? std::min(mostOffPlane, GetTolerance()) : GetTolerance()) &&
       (farthest > MostRounding || wider < 1 || farthest > GetLeeway(t, form, distances, wider)))
     return false;
   for (int i = 0; i < 3 && !IsNeedle(t); ++i)

@@ -331,6 +331,8 @@ TEST(FromMesh, FlatIsFlatAndRoundIsRound) {
       oval.emplace_back((half ? -10 : 10) + 4 * std::cos(angle), 6 + 2 * std::sin(angle));
       slot.emplace_back((half ? -8 : 8) + 3 * std::cos(2 * angle - Pi / 2), 3 * std::sin(2 * angle - Pi / 2));
     }
+  // A long board that was drawn in whole millimetres, with a bevel of one.
+  const std::vector<QORMathPoint2D> board{{0, 0}, {2000, 0}, {2000, 17}, {1996, 18}, {4, 18}, {0, 17}};
   // Some points are off by a fifth of a micrometre, and the others are not.
   test::Random random(8);
   Soup uneven = test::Together({test::Prism(slot, 0, 4), test::Prism(test::RegularPolygon(48, 2), 5, 60)});
@@ -344,7 +346,8 @@ TEST(FromMesh, FlatIsFlatAndRoundIsRound) {
   };
   for (const Case& shape :
        {Case{"facets", test::Prism(facets, 0, 8), 10, 0, 0},
-        Case{"oval edges", test::Prism(oval, 0, 8), 6, 0, 2}, Case{"uneven", uneven, 6, 3, 0}})
+        Case{"oval edges", test::Prism(oval, 0, 8), 6, 0, 2}, Case{"uneven", uneven, 6, 3, 0},
+        Case{"board", test::Prism(board, 0, 600), 8, 0, 0}})
     for (int i = 0; i < test::Cases(40); ++i) {
       SCOPED_TRACE(std::string(shape.name) + " " + std::to_string(i));
       Soup soup = shape.soup;
