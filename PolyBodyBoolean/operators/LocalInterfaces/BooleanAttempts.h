@@ -13,15 +13,14 @@ namespace PolyOverlay {
 /// One way to cut two bodies along each other. Whoever wants another way makes another value.
 struct BooleanAttempt {
   enum Way {
-    BetweenOperands,       ///< on exact points; along themselves only operands that meet themselves
-    InOneRun,              ///< finds all contacts first, and cuts once
-    InPasses,              ///< cuts in doubles, and looks again until nothing is left
-    JoiningCorners,        ///< in passes; faces that are near each other join only at corners
-    WithoutThinTriangles,  ///< in passes; triangles go that are much thinner than the tolerance
-    Simplified,            ///< in passes, after the operands have lost detail much smaller than the tolerance
-    WithinRounding,        ///< in passes, taking for equal what differs by rounding only
-    WithoutOverlay,        ///< the exact boolean of the triangles; for plain solids and requests
-    OnExactPoints          ///< as `BetweenOperands`, but each operand is always cut along itself, too
+    BetweenOperands,  ///< on exact points; along themselves only operands that meet themselves
+    InOneRun,         ///< finds all contacts first, and cuts once
+    InPasses,         ///< cuts in doubles, and looks again until nothing is left
+    JoiningCorners,   ///< in passes; faces that are near each other join only at corners
+    Simplified,       ///< in passes, after the operands have lost detail much smaller than the tolerance
+    WithinRounding,   ///< in passes, taking for equal what differs by rounding only
+    WithoutOverlay,   ///< the exact boolean of the triangles; for plain solids and requests
+    OnExactPoints     ///< as `BetweenOperands`, but each operand is always cut along itself, too
   };
 
   Way way = InPasses;
@@ -42,7 +41,7 @@ struct BooleanAttempt {
   bool hasThinOperand = false;
 
   bool IsOnExactPoints() const { return way == BetweenOperands || way == OnExactPoints; }
-  bool ChangesDetail() const { return way == WithoutThinTriangles || way == Simplified; }
+  bool ChangesDetail() const { return way == Simplified; }
 };
 
 /// Why an attempt was not good enough.

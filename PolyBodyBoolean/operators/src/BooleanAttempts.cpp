@@ -16,15 +16,10 @@ using Way = BooleanAttempt::Way;
 constexpr int MostRepeats = 4;
 
 /// The ways with a tolerance, in the order in which they follow each other.
-constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::JoiningCorners, Way::WithoutThinTriangles,
-                                Way::Simplified};
+constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::JoiningCorners, Way::Simplified};
 
-std::optional<Way> GetNextTolerantWay(const AttemptReport& last) {
-  auto next = std::ranges::find(TolerantWays, last.attempt.way) + 1;
-  // Thin triangles do no harm before the first cut.
-  if (last.refusal == Refusal::FirstCut && next != std::end(TolerantWays) &&
-      *next == Way::WithoutThinTriangles)
-    ++next;
+std::optional<Way> GetNextTolerantWay(Way last) {
+  const auto next = std::ranges::find(TolerantWays, last) + 1;
   return next == std::end(TolerantWays) ? std::nullopt : std::optional(*next);
 }
 
@@ -82,7 +77,6 @@ const char* Describe(Way way) {
                                    "in one run",
                                    "in passes",
                                    "in passes, joining only corners",
-                                   "in passes, without thin triangles",
                                    "in passes, with simplified operands",
                                    "in passes, within rounding",
                                    "on exact points, without an overlay",
@@ -143,7 +137,9 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
     needsAllVertices = NeedsAllVertices(last);
     const bool isRepeated = needsAllVertices || (last.refusal == Refusal::Wall && nbRepeats <= MostRepeats &&
                                                  last.attempt.way != Way::Simplified);
-    way = isRepeated ? last.attempt.way : isTolerant ? GetNextTolerantWay(last) : GetNextExactWay(made);
+    way = isRepeated   ? last.attempt.way
+          : isTolerant ? GetNextTolerantWay(last.attempt.way)
+                       : GetNextExactWay(made);
     if (!way) return {};
     next.sparedWalls = last.attempt.sparedWalls;
     for (const Triangle& wall : last.lostWalls) next.sparedWalls.Insert(wall);

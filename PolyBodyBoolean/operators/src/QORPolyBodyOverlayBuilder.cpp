@@ -94,14 +94,6 @@ HRESULT SimplifyOperands(QORPolyBodyOverlay& overlay) {
   return decimator.Run();
 }
 
-/// Returns which share of the tolerance triangles must have as thickness to stay between the passes.
-double GetThinness(const BooleanAttempt& attempt) {
-  constexpr double OfDetail = 0.1;
-  return attempt.way == BooleanAttempt::WithoutThinTriangles
-             ? OfDetail
-             : QORPolyBodyOverlayIterativeBuilder::ThinnessByChance;
-}
-
 /// Returns true if two triangles beside a common bar lie on each other within the tolerance. Each begins with
 /// the bar.
 bool LieOnEachOther(const OrientedTriangle& a, const OrientedTriangle& b, double tolerance) {
@@ -261,7 +253,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
   passes.SetProgressCallback(_progress.get());
   passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
-  passes.thinness = GetThinness(_attempt);
+  passes.removesThinTriangles = true;
   passes.doubtfulTriangles = FindSelfContacts(*_overlay);
   _knownOverlaps = passes.doubtfulTriangles.IsEmpty() ? 0 : ~0u;
   // Solids that lie in each other without a contact need no cut. Elsewhere an overlap comes from the passes.

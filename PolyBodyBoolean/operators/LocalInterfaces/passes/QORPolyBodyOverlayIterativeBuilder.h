@@ -71,13 +71,9 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they
   /// did at first. They hardly ever recover from that, and each further one costs many times the one before.
   bool doGiveUpEarly = false;
-  /// Between the passes of a tolerant run, triangles go that are thinner than this share of the tolerance.
-  /// They fold over as soon as a corner moves, cross their neighbours, and the cuts there multiply.
-  double thinness = 0;
-  /// For callers who want to keep all that is there. Points that were cut along one line, or have met in the
-  /// same two planes, leave triangles between them that are thick by chance only: planes count as meeting
-  /// that miss a place by a hundredth of the tolerance, on either side.
-  static constexpr double ThinnessByChance = 0.02;
+  /// Between the passes of a tolerant run, triangles go that are thick by chance only. They fold over as soon
+  /// as a corner moves, cross their neighbours, and the cuts there multiply.
+  bool removesThinTriangles = false;
 
  private:
   PolyOverlay::ContactCondition MakeCondition() const;

@@ -260,7 +260,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::ComputeSplitterVsSplit(QORProgressCallbac
   Passes passes(*_overlay);
   passes.doubtfulTriangles = FindSelfContacts(*_overlay);
   passes.doTieOperands = !passes.doubtfulTriangles.IsEmpty();
-  passes.thinness = Passes::ThinnessByChance;
+  passes.removesThinTriangles = true;
   passes.SetProgressCallback(&stageProgress);
   SetConditions(passes, facesSolid, mayDivide, mayDivideLater);
   passes.doFinalDecimation = passes.doFreezePatches = false;

@@ -42,6 +42,10 @@ constexpr int PassLimit = 10, TolerantPassLimit = 100;
 /// more pairs that touch than there were points, and that many more.
 constexpr double ShareOfNewPoints = 0.2;
 constexpr std::size_t MarginOfPairs = 50;
+/// In tolerances: triangles that are thicker stay. Points that were cut along one line, or have met in the
+/// same two planes, leave thin ones between them: planes count as meeting that miss a place by a hundredth of
+/// the tolerance, on either side.
+constexpr double Thinness = 0.02;
 /// In tolerances: the apex of a thin triangle joins an end of its base that is closer.
 constexpr double MergeDistance = 0.5;
 /// In tolerances: solids of one operand that are closer touch each other. More would take detail from them.
@@ -255,15 +259,16 @@ HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
 HRESULT Builder::Regularize() {
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
   const bool isAsked = options.DoIterativeRemoveThinTriangles();
-  if (_overlayingTolerance == 0 || (thinness == 0 && !isAsked && !options.DoRegularization())) return S_FALSE;
+  if (_overlayingTolerance == 0 || (!removesThinTriangles && !isAsked && !options.DoRegularization()))
+    return S_FALSE;
   KeySet<Triangle> changed = _elements.changedTriangles;
   HRESULT code = _overlay.UpgradeContactsAsPermanent({});
   if (SUCCEEDED(code)) code = MergeTipsOfDegeneratedTriangles(_overlay, changed);
   if (SUCCEEDED(code) && isAsked)
     code = RegularizeOperator(_overlay).RemoveThinTriangles(_elements.changedTriangles);
-  if (SUCCEEDED(code) && thinness > 0) {
+  if (SUCCEEDED(code) && removesThinTriangles) {
     RegularizeOperator regularizer(_overlay);
-    regularizer.SetThinness(thinness * _overlayingTolerance, MergeDistance * _overlayingTolerance);
+    regularizer.SetThinness(Thinness * _overlayingTolerance, MergeDistance * _overlayingTolerance);
     code = regularizer.RemoveThinTriangles(_elements.changedTriangles);
   }
   if (SUCCEEDED(code) && options.DoRegularization())
