@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <utility>
 
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyStitcher.h"
@@ -201,6 +202,55 @@ TEST(Stitcher, NormalsTurnWithTheirFacesAndSolidsOutwards) {
     Soup sewn = test::ToSoup(*stitcher.Run());
     std::erase_if(sewn.triangles, [&](const auto& corners) { return sewn.points[corners[0]].x == 9; });
     EXPECT_NEAR(test::Volume(sewn), 64 - 1 + 8, 1e-9) << tolerance;
+  }
+}
+
+Soup StitchAtOnce(const Soup& soup) {
+  QORPolyBodyStitcher stitcher;
+  stitcher.AddPolyBody(*test::MakeBody(test::Welded(soup)));
+  return test::ToSoup(*stitcher.Run());
+}
+
+/// A prism over an L: 80 mm3.
+Soup MakeAngle() { return test::Prism({{0, 0}, {6, 0}, {6, 2}, {2, 2}, {2, 6}, {0, 6}}, 0, 4); }
+
+TEST(Stitcher, EachSolidTurnsByItself) {
+  const struct {
+    const char* where;
+    QORMathPoint low, high;
+    double volume;
+  } boxes[] = {
+      {"apart", {3, 3, 1}, {4, 4, 2}, 81},
+      {"at a point", {6, 2, 4}, {7, 3, 5}, 81},
+      {"along a line", {6, 2, 0}, {7, 3, 4}, 84},
+      {"half in a wall", {1, 1, 1}, {5, 5, 3}, 112},
+  };
+  for (const auto& [where, low, high, volume] : boxes) {
+    const Soup sewn = StitchAtOnce(test::Together({MakeAngle(), test::Reversed(test::Box(low, high))}));
+    EXPECT_NEAR(test::Volume(sewn), volume, 1e-9) << where;
+  }
+}
+
+/// A box of 2 mm3 in the angle is a cavity if its triangles face as those around it do, and else a solid. One
+/// triangle that faces the wrong way changes neither, and turns no sheet over.
+TEST(Stitcher, ShellsFaceAsMostOfTheirTrianglesDid) {
+  const Soup angle = MakeAngle(), solid = test::Box({0.5, 0.5, 1}, {1.5, 1.5, 3});
+  for (const auto& [box, volume] : {std::pair(test::Reversed(solid), 78), {solid, 82}}) {
+    const Soup both = test::Together({angle, box});
+    EXPECT_NEAR(test::Volume(StitchAtOnce(test::Reversed(both))), volume, 1e-9);
+    for (std::size_t t = 0; t < both.triangles.size(); ++t) {
+      Soup uneven = both;
+      std::swap(uneven.triangles[t][0], uneven.triangles[t][1]);
+      EXPECT_NEAR(test::Volume(StitchAtOnce(uneven)), volume, 1e-9) << t;
+    }
+  }
+  Soup sheet{{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {2, 2, 0}}, {{0, 1, 2}, {0, 2, 3}, {3, 2, 4}}};
+  for (auto& corners : sheet.triangles) {
+    std::swap(corners[0], corners[1]);
+    const Soup sewn = StitchAtOnce(sheet);
+    for (std::size_t t = 0; t < sewn.triangles.size(); ++t)
+      EXPECT_GT(((sewn.Corner(t, 1) - sewn.Corner(t, 0)) ^ (sewn.Corner(t, 2) - sewn.Corner(t, 0))).z, 0);
+    std::swap(corners[0], corners[1]);
   }
 }
 

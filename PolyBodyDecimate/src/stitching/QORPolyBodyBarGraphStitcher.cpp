@@ -119,15 +119,16 @@ struct BarPair {
   bool RunAgainstEachOther(const Graph& graph) const { return GetStart(graph, low) != GetStart(graph, high); }
 };
 
-/// Pair after pair, turns the sheet of the higher bar when the two do not fit, as if each pair were merged at
-/// once. The turns are only noted at first, so that each sheet is turned once at most.
+/// Turns sheets over so that the pairs run against each other. As little as possible is turned: one triangle
+/// that faces the wrong way must not turn all others. Of equal parts, the first one stays.
 void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
-  std::vector<int> sheetOfBar(graph.GetMaxBarIndex() + 1, -1), seeds;
+  std::vector<int> sheetOfBar(graph.GetMaxBarIndex() + 1, -1), seeds, sizes;
   const auto getSheet = [&](int bar) {
     if (sheetOfBar[bar] < 0) {
-      for (const int member : QORPolyBodyBarGraphFaceFlip::GetSheet(graph, bar))
-        sheetOfBar[member] = static_cast<int>(seeds.size());
+      const QORSetOfInt sheet = QORPolyBodyBarGraphFaceFlip::GetSheet(graph, bar);
+      for (const int member : sheet) sheetOfBar[member] = static_cast<int>(seeds.size());
       seeds.push_back(bar);
+      sizes.push_back(static_cast<int>(sheet.Size()));
     }
     return sheetOfBar[bar];
   };
@@ -139,38 +140,27 @@ void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
   // Sheet s has the members 2 s, as it is, and 2 s + 1, turned. Of the two sets of a joined sheet one is
   // chosen.
   Poly::DisjointSets states(2 * static_cast<int>(seeds.size()));
-  const auto getStates = [&](const BarPair& pair) {
-    return std::pair(2 * getSheet(pair.low), 2 * getSheet(pair.high) + !pair.RunAgainstEachOther(graph));
-  };
-
   // Where pairs contradict each other, the longer ones are believed: a bar that is shorter than its crack is
   // wide may have been zipped the wrong way round.
-  Poly::DisjointSets believed(states.Size());
   std::vector<BarPair> longestFirst = pairs;
   std::stable_sort(longestFirst.begin(), longestFirst.end(), [&](const BarPair& a, const BarPair& b) {
     return a.GetSquareLength(graph) > b.GetSquareLength(graph);
   });
   for (const BarPair& pair : longestFirst) {
-    const auto [low, high] = getStates(pair);
-    if (believed.Find(low) == believed.Find(high ^ 1)) continue;
-    believed.Unite(low, high);
-    believed.Unite(low ^ 1, high ^ 1);
-  }
-
-  std::vector<bool> isChosen(states.Size());
-  for (int state = 0; state < states.Size(); state += 2) isChosen[state] = true;
-  for (const BarPair& pair : pairs) {
-    const auto [low, high] = getStates(pair);
-    if (states.Find(low) == states.Find(high) || believed.Find(low) != believed.Find(high)) continue;
-    const bool lowStays = isChosen[states.Find(low)];
+    const int low = 2 * getSheet(pair.low), high = 2 * getSheet(pair.high) + !pair.RunAgainstEachOther(graph);
+    if (states.Find(low) == states.Find(high ^ 1)) continue;
     states.Unite(low, high);
     states.Unite(low ^ 1, high ^ 1);
-    isChosen[states.Find(low)] = lowStays;
-    isChosen[states.Find(low ^ 1)] = !lowStays;
   }
-  for (std::size_t sheet = 0; sheet < seeds.size(); ++sheet)
-    if (!isChosen[states.Find(2 * static_cast<int>(sheet))])
-      QORPolyBodyBarGraphFaceFlip::Flip(graph, seeds[sheet]);
+
+  std::vector<int> nbKept(states.Size());  // bars that stay as they are if the set is chosen
+  for (int sheet = 0; sheet < std::ssize(seeds); ++sheet) nbKept[states.Find(2 * sheet)] += sizes[sheet];
+  std::vector<char> isChosen(states.Size());
+  for (int sheet = 0; sheet < std::ssize(seeds); ++sheet) {
+    const int kept = states.Find(2 * sheet), turned = states.Find(2 * sheet + 1);
+    if (!isChosen[kept] && !isChosen[turned]) isChosen[nbKept[kept] < nbKept[turned] ? turned : kept] = true;
+    if (isChosen[turned]) QORPolyBodyBarGraphFaceFlip::Flip(graph, seeds[sheet]);
+  }
 }
 
 }  // namespace
