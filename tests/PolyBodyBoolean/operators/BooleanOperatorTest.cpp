@@ -7,11 +7,11 @@
 #include "PolyThreadLimit.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNaryObserver.h"
+#include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyLine.h"
-#include "QORPolyMeshNormalComputer.h"
 #include "QORPolyMeshQueries.h"
 #include "QORPolyPoint.h"
 #include "QORProgressCallback.h"
@@ -114,6 +114,7 @@ TEST(BodyBoolean, EveryCellAndTriangleNamesItsOrigin) {
       Recorder recorder;
       const BodyPtr result = run(operation, &recorder);
       EXPECT_EQ(recorder.calls, "BRE");
+      EXPECT_EQ(result->GetAttributes()->dimensions[2], false);
       EXPECT_EQ(std::ssize(recorder.origins), result->GetNbVertices() + result->GetNbEdges() +
                                                   result->GetNbFaces() + result->GetNbVolumes());
       for (const auto& [cell, origins] : recorder.origins) {
@@ -225,18 +226,21 @@ TEST(BodyBoolean, AFaceComesFromAllThatLieInIt) {
   EXPECT_EQ(std::ssize(origins), block->GetNbFaces() + pin->GetNbFaces());
 }
 
-TEST(BodyBoolean, NormalsLookOutOfTheResult) {
+TEST(BodyBoolean, NormalsAreThoseOfTheOperandsAndLookOutOfTheResult) {
   const auto ball = [](const QORMathPoint& center) {
-    const auto mesh = MakeMesh(Sphere(center, 1, 6), true);
-    QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh);
+    const Soup soup = Sphere(center, 1, 6);
+    const auto mesh = MakeMesh(soup, true);
+    for (int i = 0; i < std::ssize(soup.points); ++i)
+      mesh->GetVertexNormalLayer()->Set(i + 1, soup.points[i] - center);
     const BodyPtr body = QORPolyBody::New();
     body->MakeFace(mesh.get());
     return body;
   };
   const QORMathPoint centers[] = {{0, 0, 0}, {0.7, 0.2, 0.1}};
   const BodyPtr a = ball(centers[0]), b = ball(centers[1]);
-  for (const Road road : {Road::Passes, Road::Exact}) {
+  for (const Road road : {Road::Passes, Road::Exact, Road::WithoutOverlay}) {
     const BodyPtr result = BooleanRun(road, *a, *b)(Subtraction);
+    const double slack = road == Road::Passes ? 0.05 : 1e-9;  // passes also take normals from points nearby
     ASSERT_EQ(result->GetNbFaces(), 2);
     for (const int operand : {0, 1}) {
       const QORIPolyMesh& mesh = *result->GetFace(operand + 1)->GetMesh();
@@ -245,7 +249,8 @@ TEST(BodyBoolean, NormalsLookOutOfTheResult) {
         QORMathVector normal;
         mesh.GetVertexPosition(vertex, position);
         ASSERT_EQ(mesh.GetVertexNormalLayer()->Get(vertex, normal), S_OK);
-        ASSERT_NEAR(normal * (position - centers[operand]), operand == 0 ? 1 : -1, 0.05) << GetName(road);
+        ASSERT_NEAR(normal * (position - centers[operand]).Normalized(), operand == 0 ? 1 : -1, slack)
+            << GetName(road);
       }
     }
   }

@@ -15,6 +15,7 @@
 #include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlayResultServices.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBarycentricUtil.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyQueries.h"
@@ -58,6 +59,7 @@ class BodyBuilder {
     const QORPolyBody& a = *records.bodies[0];
     const QORPolyBody& b = *records.bodies[1];
     _body = QORPolyBody::NewNative(records.withVolumes || a.HasVolumeList() || b.HasVolumeList());
+    if (records.replacesOverlay) std::ranges::fill(_body->GetAttributes()->dimensions, false);
     _body->GetAttributes()->dimensions[3] = true;
     for (const QORPolyBody* operand : {&a, &b})
       if (const auto* const attributes = operand->GetAttributes())
@@ -66,6 +68,7 @@ class BodyBuilder {
 
   zul::SharedPtr<QORPolyBody> Run() {
     if (_records.replacesOverlay) ListVertices();
+    if (_records.replacesOverlay && (TellsTriangles() || HasNormals())) ListTriangles();
     if (_observer && _records.replacesOverlay) ListOrigins();
     FindMixedPoints();
     for (const int operand : {0, 1}) ChooseEdges(operand);
@@ -109,7 +112,9 @@ class BodyBuilder {
   void AttachEdges();
   void AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vector<int>& vertices, int side);
   void TellEdge(const EdgeRecord& edge) const;
+  void CarryNormals(const FaceRecord& record, const QORIPolyMesh& made) const;
   void ListVertices();
+  void ListTriangles();
   void ListOrigins();
   void TellUneditedCurve(const EdgeRecord& edge, const QORPolyBodyOperandCell& origin) const;
   void TellTriangles(const FaceRecord& record, const QORIPolyMesh& made) const;
@@ -134,6 +139,14 @@ class BodyBuilder {
   QORPolyBodyOperandCell OriginOf(const FaceRecord& record) const {
     return OriginOf(record.operand, _records.operands[record.operand].body->GetFaces(), *record.face,
                     record.isTurned ? -1 : 1);
+  }
+  bool TellsTriangles() const {
+    return _observer && _records.replacesOverlay && _observer->RequestGeometryEvents();
+  }
+  bool HasNormals() const {
+    return std::ranges::any_of(_records.faces, [](const FaceRecord& record) {
+      return record.face->GetMesh() && record.face->GetMesh()->GetVertexNormalLayer();
+    });
   }
   /// Both may be the same body, but in place of an overlay they have different tags.
   int GetOperand(const QORPolyBodyOperandCell& origin) const {
@@ -166,10 +179,10 @@ class BodyBuilder {
 
   /// The vertices of each operand in place of an overlay, in the frame of the result.
   std::map<std::array<double, 3>, QORPolyVertex*> _vertexAt[2];
+  std::vector<int> _triangleInFace[2];  ///< by triangle of the flat mesh, if somebody needs them
 
   // For an observer that hears all, by operand.
   std::map<PointPair, std::vector<QORPolyEdge*>> _edgesBetween[2];  ///< by places of faces
-  std::vector<int> _triangleInFace[2];                              ///< by triangle of the flat mesh
   double _rounding = 0;                                             ///< of the operands' coordinates
 };
 
@@ -292,7 +305,7 @@ void BodyBuilder::MakeFace(int place) {
   if (!made.face || !_observer) return;
   const QORPolyBodyOperandCell origin = OriginOf(record);
   _observer->BeginFace();
-  if (!_triangleInFace[record.operand].empty()) TellTriangles(record, *made.face->GetMesh());
+  if (TellsTriangles()) TellTriangles(record, *made.face->GetMesh());
   _observer->EndFace(made.face, {&origin, 1});
   if (!record.isWhole || !ReportsAsUnedited(record.operand)) return;
   QORMapOfIntToInt vertices;
@@ -340,8 +353,39 @@ void BodyBuilder::MakeMesh(const FaceRecord& record, MadeFace& made) {
   }
   ThrowIfFailed(mesh->Fill(std::move(positions), std::move(triangles)));
   ThrowIfFailed(QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh));
+  if (hasNormals && _records.replacesOverlay) CarryNormals(record, *mesh);
   mesh->Freeze();
   made.face = Required(_body->MakeFace(mesh.get()));
+}
+
+/// Puts the normals of the operand in place of those computed, unless they look the other way.
+void BodyBuilder::CarryNormals(const FaceRecord& record, const QORIPolyMesh& made) const {
+  const QORIPolyMesh& placed = *record.face->GetMesh();
+  const auto from = placed.GetVertexNormalLayer(), to = made.GetVertexNormalLayer();
+  std::vector<bool> isDone(made.GetMaxVertexIndex() + std::size_t{1});
+  for (std::size_t i = 0; i < record.triangles.size(); ++i) {
+    int triangle = _triangleInFace[record.operand][_records.sources[record.triangles[i]]];
+    int vertices[3], corners[3];
+    ThrowIfFailed(made.GetTriangle(static_cast<int>(i) + 1, vertices));
+    for (const int vertex : vertices) {
+      if (isDone[vertex]) continue;
+      isDone[vertex] = true;
+      QORMathPoint position, a, b, c;
+      ThrowIfFailed(made.GetVertexPosition(vertex, position));
+      triangle = PolyOverlay::WalkTowards(placed, triangle, position);
+      ThrowIfFailed(placed.GetTriangle(triangle, corners));
+      ThrowIfFailed(placed.GetTrianglePoints(triangle, a, b, c));
+      const QORMathPoint weights = QORPolyBarycentricUtil::GetCoords(a, b, c, position);
+      QORMathVector carried, computed;
+      for (int k = 0; k < 3; ++k) {
+        QORMathVector normal;
+        ThrowIfFailed(from->Get(corners[k], normal));
+        carried += normal * (record.isTurned ? -weights[k] : weights[k]);
+      }
+      ThrowIfFailed(to->Get(vertex, computed));
+      if (carried * computed > 0) ThrowIfFailed(to->Set(vertex, carried.Normalized()));
+    }
+  }
 }
 
 // ---- edges ----
@@ -539,10 +583,15 @@ void BodyBuilder::ListOrigins() {
         for (const QORPolyEdge::Use& other : edge->GetUses())
           if (one.face && other.face && one.face->GetIndex() < other.face->GetIndex())
             _edgesBetween[operand][{one.face->GetIndex() - 1, other.face->GetIndex() - 1}].push_back(edge);
-    if (!_observer->RequestGeometryEvents()) continue;
+  }
+}
+
+void BodyBuilder::ListTriangles() {
+  for (const int operand : {0, 1}) {
     std::vector<std::vector<int>> triangles;  // by face
-    for (const QORPolyFace* const face : body.GetFaces()) {
+    for (const QORPolyFace* const face : _records.bodies[operand]->GetFaces()) {
       std::vector<int>& ofFace = triangles.emplace_back();
+      if (!face->GetMesh()) continue;
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->GetMesh())) ofFace.push_back(triangle);
     }
     std::vector<int> nbSeen(triangles.size());
