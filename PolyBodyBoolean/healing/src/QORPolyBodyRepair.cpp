@@ -9,6 +9,7 @@
 
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
+#include "PolyHWOSewnBody.h"
 #include "PolyMeshShells.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayTriangleState.h"
@@ -31,6 +32,8 @@ using Poly::HWO::GetResolution;
 namespace {
 
 constexpr int Skin = 2, Solid = 3;
+/// How far the points of a file may be off, as a share of its size: many have seven digits.
+constexpr double RoundingOfFiles = 1e-6;
 
 double RaiseToResolution(double tolerance, const QORPolyBodyOverlayOptions& options) {
   return tolerance == 0 ? 0 : std::max(GetResolution(options), tolerance);
@@ -73,22 +76,31 @@ bool LacksSheet(const QORPolyBodyOverlay& overlay, double width) {
   return false;
 }
 
+using Corners = std::array<QORMathPoint, 3>;
+
+/// Calls `act(mesh, triangle)` until it fails.
+template <class Act>
+HRESULT ForEachTriangle(const QORPolyBody& body, const Act& act) {
+  HRESULT code = S_OK;
+  for (const QORPolyFace* face : body.GetFaces())
+    for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh()))
+      if (SUCCEEDED(code)) code = act(*face->GetMesh(), triangle);
+  return code;
+}
+
+HRESULT GetTriangles(const QORPolyBody& body, std::vector<Corners>& triangles) {
+  return ForEachTriangle(body, [&](const QORIPolyMesh& mesh, int triangle) {
+    auto& [a, b, c] = triangles.emplace_back();
+    return mesh.GetTrianglePoints(triangle, a, b, c);
+  });
+}
+
 /// Turns the closed shells that look inwards, each with all that lies in it. Where the body has volumes,
 /// healing has done that.
 HRESULT TurnOutwards(QORPolyBody& body) {
   if (body.GetNbVolumes() > 0) return S_OK;
-  std::vector<std::array<QORMathPoint, 3>> triangles;
-  const auto forEachTriangle = [&body](const auto& act) {
-    HRESULT code = S_OK;
-    for (const QORPolyFace* face : body.GetFaces())
-      for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh()))
-        if (SUCCEEDED(code)) code = act(*face->GetMesh(), triangle);
-    return code;
-  };
-  HRESULT code = forEachTriangle([&](const QORIPolyMesh& mesh, int triangle) {
-    auto& [a, b, c] = triangles.emplace_back();
-    return mesh.GetTrianglePoints(triangle, a, b, c);
-  });
+  std::vector<Corners> triangles;
+  HRESULT code = GetTriangles(body, triangles);
   if (FAILED(code)) return code;
   const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
   if (std::ranges::count(isTurned, true) == 0) return S_OK;
@@ -96,9 +108,29 @@ HRESULT TurnOutwards(QORPolyBody& body) {
   code = Poly::SubstituteWithEditableGeometry(body, &substituted);
   auto next = isTurned.begin();
   if (SUCCEEDED(code))
-    code = forEachTriangle(
-        [&](QORIPolyMesh& mesh, int triangle) { return *next++ ? mesh.InvertTriangle(triangle) : S_OK; });
+    code = ForEachTriangle(body, [&](QORIPolyMesh& mesh, int triangle) {
+      return *next++ ? mesh.InvertTriangle(triangle) : S_OK;
+    });
   return FAILED(code) ? code : Poly::SubstituteWithNonEditableGeometry(body, substituted);
+}
+
+/// Returns true if the solids differ by more than moving the surface of the second one by the width explains.
+bool HaveOtherVolumes(const QORPolyBody& first, const QORPolyBody& second, double width) {
+  double difference = 0, area = 0;
+  for (const QORPolyBody* body : {&first, &second}) {
+    std::vector<Corners> triangles;
+    if (FAILED(GetTriangles(*body, triangles)) || triangles.empty()) return true;
+    const QORMathPoint origin = triangles[0][0];
+    area = 0;
+    double volume = 0;
+    for (const auto& [a, b, c] : triangles) {
+      const QORMathVector normal = (b - a) ^ (c - a);
+      area += normal.Norm() / 2;
+      volume += (a - origin) * normal / 6;
+    }
+    difference = volume - difference;
+  }
+  return std::abs(difference) > width * area;
 }
 
 }  // namespace
@@ -130,9 +162,10 @@ void QORPolyBodyRepair::Options<2>::SetContactTolerance(double tolerance) {
 /// Makes the attempts; the kinds differ in their options of healing.
 class QORPolyBodyRepair::Impl {
  public:
-  /// With `checksResults`, a body that is not ready counts as a failure.
-  Impl(double contactTolerance, bool checksResults)
-      : _contactTolerance(contactTolerance), _checksResults(checksResults) {}
+  /// With `checksResults`, a body that is not ready counts as a failure. With `closesSolids`, one with holes
+  /// is closed before it is refused.
+  Impl(double contactTolerance, bool checksResults, bool closesSolids = false)
+      : _contactTolerance(contactTolerance), _checksResults(checksResults), _closesSolids(closesSolids) {}
   virtual ~Impl() = default;
 
   HRESULT Run(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserver* observer) {
@@ -145,6 +178,9 @@ class QORPolyBodyRepair::Impl {
     HRESULT code =
         RunAttempts(operand, origins ? &*origins : nullptr,
                     zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts).get());
+    if (_closesSolids && code != S_OK && code != E_ABORT)
+      code = CloseSolid(operand, origins ? &*origins : nullptr,
+                        zul::MakeShared<QORProgressCallback>(progress.get(), ShareOfAttempts, 100).get());
     if (code != E_ABORT && Poly::HWO::ReportDone(progress.get()) == E_ABORT) code = E_ABORT;
     if (FAILED(code)) result.Reset();
     if (origins && result) origins->Result(result.get(), operand.transformation);
@@ -186,6 +222,57 @@ class QORPolyBodyRepair::Impl {
                    zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get(), widestFin);
   }
 
+  /// For solids with holes, which the attempts above refuse: gaps within the tolerance are sewn, then holes
+  /// get lids.
+  HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins,
+                     QORProgressCallback* share) {
+    const HRESULT code = SewAndFill(operand, _contactTolerance, origins, share);
+    if (code != S_FALSE) return code;
+    // Where pieces lie apart, each has got lids of its own. They are one part if it takes shape when wider
+    // gaps are sewn.
+    constexpr double WidestGap = 0.005;  // as a share of the size
+    QORMathBox box;
+    if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
+      return failure;
+    const double width = WidestGap * box.GetDiagonal().Norm();
+    const auto lacking = std::exchange(result, nullptr);
+    const HRESULT whole = SewAndFill(operand, width, nullptr, share);
+    if (whole == E_ABORT || (whole == S_OK && HaveOtherVolumes(*lacking, *result, width)))
+      return whole == S_OK ? E_FAIL : whole;
+    result = lacking;
+    return code;
+  }
+
+  /// Takes the first way that lacks nothing, or else the first that gives a solid.
+  HRESULT SewAndFill(const QORPolyBodyOperandInfo& operand, double gap,
+                     QORPolyBodyNaryObserverConcatenator* origins, QORProgressCallback* share) {
+    QORPolyBodyOperandInfo closed = operand;
+    zul::SharedPtr<QORPolyBody> sewn;
+    if (gap > 0) sewn = Poly::HWO::SewGaps(operand, gap, origins);
+    if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
+
+    QORMathBox box;
+    if (const HRESULT code = QORPolyGetBoundingBox(*closed.body, nullptr, box); FAILED(code)) return code;
+    HealingOptions options = GetHealingOptions(*operand.body);
+    options.SetKeepExternal(Skin, false);
+    options.SetFillTheHoles(true);
+    options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+    options.SetContactMode(HealingOptions::ContactExactConformity);
+    options.SetOverlayingTolerance(0);
+    result.Reset();
+    const HRESULT code = Attempt(options, closed, origins, true, share);
+    if (code == S_OK || code == E_ABORT) return code;
+
+    // Walls that coincide but for rounding leave films between them.
+    const auto lacking = std::exchange(result, nullptr);
+    options.SetContactMode(HealingOptions::ContactIterativeConvergence);
+    options.SetOverlayingTolerance(RoundingOfFiles * box.GetDiagonal().Norm());
+    const HRESULT next = Attempt(options, closed, origins, true, share);
+    if (next == S_OK || next == E_ABORT || FAILED(code)) return next;
+    result = lacking;
+    return code;
+  }
+
   /// S_FALSE also if a sheet is dropped that is wider than a fin.
   HRESULT Attempt(const HealingOptions& options, const QORPolyBodyOperandInfo& operand,
                   QORPolyBodyNaryObserverConcatenator* origins, bool mustBeReady, QORProgressCallback* share,
@@ -209,14 +296,16 @@ class QORPolyBodyRepair::Impl {
   }
 
   double _contactTolerance;
-  bool _checksResults;
+  bool _checksResults, _closesSolids;
 };
 
 template <>
 class QORPolyBodyRepair::ImplOfKind<0> final : public Impl {
  public:
   explicit ImplOfKind(const Options<0>& options)
-      : Impl(options.GetContactTolerance(), true), _options(options) {}
+      : Impl(options.GetContactTolerance(), true,
+             options.GetVolumeExtractionMode() == Options<0>::ExternalHull),
+        _options(options) {}
 
  private:
   HealingOptions GetHealingOptions(const QORPolyBody&) const override {

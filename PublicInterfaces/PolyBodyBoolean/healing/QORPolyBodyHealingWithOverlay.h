@@ -29,7 +29,7 @@ class Impl;
 ///
 /// That closes no gaps between sheets, but puts lids on them. To close them, take the contact mode
 /// `ContactIterativeOffsetFilter`, and their width for `SetOverlayingTolerance`. With S_FALSE there is a
-/// result, too, but it may lack a part. `examples/heal.cpp` is a whole program that does both.
+/// result, too, but it may lack a part. `QORPolyBodyRepair` tries both, and checks what comes.
 ///
 /// The input is never changed, and must outlive the operator's use together with its transformation. The
 /// result stands in the frame of the first operand and does not depend on the number of threads. A progress

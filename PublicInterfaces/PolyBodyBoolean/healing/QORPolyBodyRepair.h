@@ -18,8 +18,18 @@ class QORProgressCallback;
 /// 2. every enclosed piece of space as a volume, with all walls, and holes filled on request.
 ///
 /// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts, so they refuse one with holes
-/// that are not filled. `Run` answers S_FALSE if the result lacks something: the external hull leaves out an
-/// open solid beside closed ones. Solids that have come inside out are turned, each with its cavities.
+/// that are not filled. Only the external hull closes such a body: it sews gaps up to the contact tolerance
+/// and puts lids on holes. `Run` answers S_FALSE if the result lacks something, such as a loose sheet, and
+/// E_FAIL if pieces lie so far apart that each would get lids of its own. Solids that have come inside out
+/// are turned, each with its cavities.
+///
+///     QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
+///     options.SetVolumeExtraction(options.ExternalHull);
+///     options.SetCanHaveShellInResult(false);  // loose sheets go
+///     options.SetWithPartitionning(false);     // and so do inner walls
+///     options.SetContactTolerance(0.01);       // the width of the gaps
+///     QORPolyBodyRepair repair(options);
+///     if (SUCCEEDED(repair.Run(body, nullptr, nullptr))) repair.GetResult(result);
 class QOR_EXPORT QORPolyBodyRepair {
  public:
   template <int Kind>

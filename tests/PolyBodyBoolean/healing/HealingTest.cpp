@@ -1072,6 +1072,32 @@ TEST(Repair, ClosesGapsWithinTheContactTolerance) {
   ExpectSolid(Repair(*MakeBody(Welded(Together({Cube(0, 0, 0, 1), fin}))), withFins), 1, 2 * Tolerance);
 }
 
+/// The hollow cube lacks a triangle of its outside, and its top lies a little too high.
+TEST(Repair, PutsLidsOnHolesAndSewsGapsAndTellsTheOrigins) {
+  struct : QORPolyBodyNaryObserver {
+    void EndFace(QORPolyFace*, Origins origins) override {
+      for (const QORPolyBodyOperandCell& origin : origins) faces.insert(origin.cell);
+    }
+    std::set<const QORPolyCell*> faces;
+  } observer;
+  QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
+  options.SetVolumeExtraction(options.ExternalHull);
+  options.SetCanHaveShellInResult(false);
+  for (const double gap : {0.0, 0.01}) {
+    options.SetContactTolerance(2 * gap);
+    Soup cube = CubeWithLid(gap);
+    cube.triangles.erase(cube.triangles.begin());
+    const BodyPtr body = MakeBody(Together({cube, Reversed(Cube(0.25, 0.25, 0.25, 0.5))}));
+    QORPolyBodyRepair repair(options);
+    ASSERT_EQ(repair.Run(*body, nullptr, &observer), S_OK) << gap;
+    QORPolyBody* result = nullptr;
+    repair.GetResult(result);
+    ExpectSolid(BodyPtr::Attach(result), 0.875, gap);
+    const std::set<const QORPolyCell*> given(body->GetFaces().begin(), body->GetFaces().end());
+    EXPECT_EQ(std::exchange(observer.faces, {}), given);
+  }
+}
+
 /// The sheet has less area than the fin of a long gap.
 TEST(Repair, TellsOfASmallSheetThatIsNoFin) {
   const Soup sheet{{{2, 0, 0}, {2.1, 0, 0}, {2.1, 0.1, 0}, {2, 0.1, 0}}, {{0, 1, 2}, {0, 2, 3}}};

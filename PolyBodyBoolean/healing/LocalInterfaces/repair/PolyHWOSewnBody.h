@@ -1,0 +1,18 @@
+#pragma once
+
+#include "QORPolyBody.h"
+#include "QORPolyBodyOperandInfo.h"
+
+class QORPolyBodyNaryObserverConcatenator;
+
+namespace Poly::HWO {
+
+/// Closes the gaps of a body whose borders lie within the tolerance of each other, and leaves the rest as it
+/// is: holes stay open, and no triangle is turned over. Each piece that hangs together becomes a face. Null
+/// if the tolerance is too large for the triangles.
+///
+/// `origins`, which may be null, hears of this as of a step.
+zul::SharedPtr<QORPolyBody> SewGaps(const QORPolyBodyOperandInfo& operand, double tolerance,
+                                    QORPolyBodyNaryObserverConcatenator* origins);
+
+}  // namespace Poly::HWO
