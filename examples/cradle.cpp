@@ -7,12 +7,11 @@
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyFPOffset.h"
-#include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyBodyRepair.h"
 #include "QORPolyBodyVolume.h"
 #include "QORPolyInterfClashClearanceOper.h"
-#include "Sewing.h"
 
 namespace {
 
@@ -29,32 +28,23 @@ using Body = zul::SharedPtr<QORPolyBody>;
 /// Decimation and offset may each deviate by this share of the gap.
 constexpr double Accuracy = 0.1;
 
-Body Heal(const Mesh& scan, double accuracy) {
-  using Options = QORPolyBodyHealingWithOverlayOptions;
-  const Body pieces = MakePieces(SewGaps(scan, accuracy));
-  Options options;
+Body Repair(const Mesh& scan, double accuracy) {
+  const Body body = QORPolyBody::New();
+  body->MakeFace(ToPolyMesh(scan).get());
+  QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
-  options.SetFillTheHoles(true);
-  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
-  options.SetBuildExternalHullVolumes(true);
-  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
-  options.SetSpacePartitionNoSolidRemoval(true);
-  Body solid;
-  // Solids that lie flush but for rounding need a tolerance: without one, whole solids may be left out.
-  constexpr double Rounding = 1e-6;  // Many files give seven digits.
-  for (const auto& [mode, tolerance] : {std::pair(Options::ContactExactConformity, 0.0),
-                                        {Options::ContactIterativeConvergence, Rounding * GetSize(scan)}}) {
-    options.SetContactMode(mode);
-    options.SetOverlayingTolerance(tolerance);
-    QORPolyBodyHealingWithOverlay healing(&options);
-    const HRESULT code = healing.Run(*pieces, nullptr, 0);
-    const Body result = SUCCEEDED(code) ? healing.GetResult(nullptr) : Body();
-    if (!result || QORPolyIsSolidBody(*result) != S_OK) continue;
-    if (code == S_OK) return result;
-    if (!solid) solid = result;  // loose sheets were left out
+  options.SetVolumeExtraction(options.ExternalHull);
+  options.SetCanHaveShellInResult(false);
+  options.SetWithPartitionning(false);
+  QORPolyBody* solid = nullptr;
+  // Without gaps, no tolerance is needed.
+  for (const double gap : {0.0, accuracy}) {
+    options.SetContactTolerance(gap);
+    QORPolyBodyRepair repair(options);
+    if (SUCCEEDED(repair.Run(*body, nullptr, nullptr)) && SUCCEEDED(repair.GetResult(solid)))
+      return Body::Attach(solid);
   }
-  if (!solid) throw std::runtime_error("healing gave no solid");
-  return solid;
+  throw std::runtime_error("repairing gave no solid");
 }
 
 Body Decimate(const QORPolyBody& body, double deviation) {
@@ -124,7 +114,7 @@ void Run(Arguments& arguments) {
   const Mesh scan = ReadMesh(arguments[0]);
 
   Stopwatch watch;
-  const Body part = watch.Time([&] { return Heal(scan, Accuracy * gap); });
+  const Body part = watch.Time([&] { return Repair(scan, Accuracy * gap); });
   const Body light = watch.Time([&] { return Decimate(*part, Accuracy * gap); });
   Body grown, cradle;
   double clearance = 0;

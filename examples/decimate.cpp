@@ -90,7 +90,7 @@ void Run(Arguments& arguments) {
     JoinEqualPoints(mesh);
     if (HasTurnedTriangles(mesh)) mesh = TurnAlike(mesh);
     // Cracks that rounding has left would open. Both of their sides have moved.
-    if (!IsClosed(mesh)) mesh = SewGaps(mesh, 2 * GetRounding(mesh));
+    if (!IsClosed(mesh)) mesh = Sew(mesh, 2 * GetRounding(mesh));
     // One face, so that no edge holds a collapse back.
     const auto body = QORPolyBody::New();
     body->MakeFace(ToPolyMesh(mesh).get());

@@ -10,7 +10,6 @@
 #include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyFromMeshBuilder.h"
-#include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyExactBoolean3D.h"
 
@@ -62,17 +61,6 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer*
   CheckMesh(result, mesh.fileName);
   if (result == S_FALSE) std::fprintf(stderr, "triangles without area or standing twice are left out\n");
   return body;
-}
-
-zul::SharedPtr<QORPolyBody> MakePieces(const Mesh& mesh) {
-  const auto whole = QORPolyBody::New();
-  whole->MakeFace(ToPolyMesh(mesh).get());
-  QORPolyBodyJoinDecimateBuilder builder;
-  builder.DoStitching(true, 0);
-  Check(builder.AddPolyBody(*whole), "reading the mesh");
-  QORPolyBody* pieces = nullptr;
-  Check(builder.Run(pieces), "joining equal points");
-  return zul::SharedPtr<QORPolyBody>::Attach(pieces);
 }
 
 Mesh Unite(const Mesh& given) {

@@ -21,10 +21,6 @@ Mesh GetMesh(const QORIPolyMesh& mesh);
 /// made.
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms = nullptr);
 
-/// Makes a face of each piece that hangs together, so that healing turns it as a whole. Points at the same
-/// position are joined. Throws std::runtime_error when the body cannot be made.
-zul::SharedPtr<QORPolyBody> MakePieces(const Mesh& mesh);
-
 /// Makes one of solids that touch or overlap. A mesh that is open or encloses nothing stays as it is.
 Mesh Unite(const Mesh& mesh);
 /// The same only if that changes the volume, as where solids overlap or one of several is inside out. Solids

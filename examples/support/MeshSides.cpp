@@ -328,17 +328,6 @@ bool IsNearlyClosed(Mesh mesh) {
   return !all.IsFarFromClosed();
 }
 
-bool HasOpenParts(const Mesh& mesh) {
-  constexpr double ShareThatMatters = 0.05;
-  const std::map<int, Areas> parts = MeasureParts(mesh);
-  double all = 0, open = 0;
-  for (const auto& [point, areas] : parts) {
-    all += areas.surface;
-    if (areas.IsFarFromClosed()) open += areas.surface;
-  }
-  return parts.size() > 1 && open >= ShareThatMatters * all;
-}
-
 void ChooseSides(Mesh& mesh, const Mesh& before) {
   Poly::DisjointSets pieces = GetPieces(mesh.triangles);
   std::map<int, Part> parts;  // by the first triangle of their sets

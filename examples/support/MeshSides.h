@@ -22,10 +22,6 @@ std::vector<Mesh> SplitByPoints(const Mesh& mesh);
 /// Returns true if the mesh is closed but for small faults, such as a missing or a doubled triangle: its
 /// borders enclose no more than a tenth of its area.
 bool IsNearlyClosed(Mesh mesh);
-/// Returns true if the mesh has several parts that hang together by points, and those far from closed matter:
-/// their borders enclose more than a tenth of their area, and they have a twentieth of all area.
-bool HasOpenParts(const Mesh& mesh);
-
 /// Turns over pieces of surface, each as a whole. A closed one then faces away from the material: outwards,
 /// or inwards around a cavity. An open one faces as most of its triangles did in the mesh that it was made
 /// from. Solids that only touch are pieces of their own.

@@ -133,10 +133,12 @@ TEST(FamiliesTogether, BlocksThatShareCornersHealWithAndWithoutLids) {
       std::tie(x, y) = std::pair(c * x - s * y, s * x + c * y);
       std::tie(y, z) = std::pair(c * y - s * z, s * y + c * z);
     }
+    const auto body = QORPolyBody::New();
+    body->MakeFace(ToPolyMesh(slanted).get());
     for (const bool withLids : {false, true}) {
       options.SetFillTheHoles(withLids);
       QORPolyBodyHealingWithOverlay healing(&options);
-      EXPECT_EQ(healing.Run(*MakePieces(slanted), nullptr, 0), S_OK);
+      EXPECT_EQ(healing.Run(*body, nullptr, 0), S_OK);
       const auto solid = healing.GetResult(nullptr);
       ASSERT_TRUE(solid);
       EXPECT_NEAR(GetVolume(GetMesh(*solid)), 90 + 90 + 90 + 75, 1e-9) << angle << withLids;

@@ -115,19 +115,4 @@ TEST(ChooseSides, KeepsACavityInAPartWithHoles) {
     }
 }
 
-/// The angle has 136 mm2, and an open box about a tenth or a hundredth of that.
-TEST(HasOpenParts, CountsWhatLacksASideBesideWholeParts) {
-  const struct {
-    double size;
-    int nbMissing;
-    bool isOpen;
-  } boxes[] = {{1.5, 0, false}, {1.5, 2, true}, {0.5, 2, false}};
-  for (const auto& [size, nbMissing, isOpen] : boxes) {
-    Mesh mesh = MakeAngle();
-    AddInvertedBox(mesh, {10, 10, 10}, {10 + size, 10 + size, 10 + size});
-    mesh.triangles.resize(mesh.triangles.size() - nbMissing);
-    EXPECT_EQ(HasOpenParts(mesh), isOpen) << size;
-  }
-}
-
 }  // namespace

@@ -4,96 +4,12 @@
 
 #include <array>
 #include <cmath>
-#include <numbers>
 #include <utility>
 
 #include "MeshSides.h"
 #include "Program.h"
 
 namespace {
-
-/// A box without a lid, and a lid a little above it whose borders have points in between.
-Mesh MakeBox(double gap) {
-  const double z = 2 + gap;
-  return {{{0, 0, 0},
-           {2, 0, 0},
-           {2, 2, 0},
-           {0, 2, 0},
-           {0, 0, 2},
-           {2, 0, 2},
-           {2, 2, 2},
-           {0, 2, 2},
-           {0, 0, z},
-           {1, 0, z},
-           {2, 0, z},
-           {2, 1, z},
-           {2, 2, z},
-           {1, 2, z},
-           {0, 2, z},
-           {0, 1, z},
-           {1, 1, z}},
-          {{0, 2, 1},
-           {0, 3, 2},
-           {0, 1, 5},
-           {0, 5, 4},
-           {1, 2, 6},
-           {1, 6, 5},
-           {2, 3, 7},
-           {2, 7, 6},
-           {3, 0, 4},
-           {3, 4, 7},
-           {16, 8, 9},
-           {16, 9, 10},
-           {16, 10, 11},
-           {16, 11, 12},
-           {16, 12, 13},
-           {16, 13, 14},
-           {16, 14, 15},
-           {16, 15, 8}}};
-}
-
-TEST(SewGaps, JoinsBordersWhosePointsDoNotAnswerEachOther) {
-  // The larger tolerance is wider than the box, but most of it is not needed.
-  for (const double tolerance : {0.011, 4.0}) {
-    const Mesh sewn = SewGaps(MakeBox(0.01), tolerance);
-    EXPECT_TRUE(IsClosed(sewn));
-    EXPECT_NEAR(GetVolume(sewn), 8, 0.05);
-  }
-}
-
-/// The crack is four times as wide as the triangles on its sides are long there.
-TEST(SewGaps, ClosesCracksThatAreWiderThanTheTrianglesBesideThem) {
-  constexpr int Count = 200;
-  constexpr double Gap = 0.06;
-  Mesh tube;  // two halves of a prism, each with its end
-  for (int half = 0; half < 2; ++half) {
-    const double crack = half == 0 ? 1 : 1 + Gap, end = half == 0 ? 0 : 2 + Gap;
-    const int first = static_cast<int>(tube.points.size());
-    for (int i = 0; i < Count; ++i) {
-      const double angle = 2 * std::numbers::pi * (i + 0.3 * half) / Count;
-      for (const double z : {crack, end})
-        tube.points.push_back({std::cos(angle) / 2, std::sin(angle) / 2, z});
-    }
-    tube.points.push_back({0, 0, end});
-    for (int i = 0; i < Count; ++i) {
-      const int a = first + 2 * i, b = first + 2 * ((i + 1) % Count);
-      for (std::array corners :
-           {std::array{a, a + 1, b}, {b, a + 1, b + 1}, {a + 1, first + 2 * Count, b + 1}}) {
-        if (half == 1) std::swap(corners[0], corners[1]);
-        tube.triangles.push_back(corners);
-      }
-    }
-  }
-  const Mesh sewn = SewGaps(tube, 1.1 * Gap);
-  EXPECT_LT(CountFreeSides(sewn), 2 * Count / 10);
-  EXPECT_NEAR(GetVolume(sewn), std::numbers::pi / 4 * 2, 0.1);
-}
-
-TEST(SewGaps, LeavesWiderGapsAsTheyAre) {
-  const Mesh mesh = MakeBox(0.01), sewn = SewGaps(mesh, 0.005);
-  EXPECT_EQ(sewn.triangles, mesh.triangles);
-  EXPECT_EQ(CountFreeSides(sewn), 12u);
-}
 
 /// Two square tubes, one inside the other.
 TEST(Sew, KeepsSolidsThatTouchApartWhereATriangleIsTurnedOver) {

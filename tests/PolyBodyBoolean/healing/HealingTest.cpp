@@ -1098,6 +1098,37 @@ TEST(Repair, PutsLidsOnHolesAndSewsGapsAndTellsTheOrigins) {
   }
 }
 
+/// Two halves of a prism of 200 sides, whose points do not answer each other. The crack between them is four
+/// times as wide as its triangles are long there.
+TEST(Repair, ClosesCracksThatAreWiderThanTheTrianglesBesideThem) {
+  constexpr int Count = 200;
+  constexpr double Gap = 0.06;
+  Soup tube;
+  for (int half = 0; half < 2; ++half) {
+    const double crack = half == 0 ? 1 : 1 + Gap, end = half == 0 ? 0 : 2 + Gap;
+    const int first = static_cast<int>(tube.points.size());
+    for (int i = 0; i < Count; ++i) {
+      const double angle = 2 * std::numbers::pi * (i + 0.3 * half) / Count;
+      for (const double z : {crack, end})
+        tube.points.push_back({std::cos(angle) / 2, std::sin(angle) / 2, z});
+    }
+    tube.points.push_back({0, 0, end});
+    for (int i = 0; i < Count; ++i) {
+      const int a = first + 2 * i, b = first + 2 * ((i + 1) % Count);
+      for (std::array corners :
+           {std::array{a, a + 1, b}, {b, a + 1, b + 1}, {a + 1, first + 2 * Count, b + 1}}) {
+        if (half == 1) std::swap(corners[0], corners[1]);
+        tube.triangles.push_back(corners);
+      }
+    }
+  }
+  QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
+  options.SetVolumeExtraction(options.ExternalHull);
+  options.SetCanHaveShellInResult(false);
+  options.SetContactTolerance(1.1 * Gap);
+  ExpectSolid(Repair(*MakeBody(tube), options), std::numbers::pi / 4 * 2, 0.1);
+}
+
 /// The sheet has less area than the fin of a long gap.
 TEST(Repair, TellsOfASmallSheetThatIsNoFin) {
   const Soup sheet{{{2, 0, 0}, {2.1, 0, 0}, {2.1, 0.1, 0}, {2, 0.1, 0}}, {{0, 1, 2}, {0, 2, 3}}};
