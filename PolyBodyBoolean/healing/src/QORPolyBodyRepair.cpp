@@ -7,9 +7,9 @@
 #include <optional>
 #include <vector>
 
+#include "PolyHWOCloseBody.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
-#include "PolyHWOSewnBody.h"
 #include "PolyMeshShells.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayTriangleState.h"
@@ -243,12 +243,13 @@ class QORPolyBodyRepair::Impl {
     return code;
   }
 
-  /// Takes the first way that lacks nothing, or else the first that gives a solid.
+  /// Puts missing faces back where their rims tell of all, and lids on the holes otherwise. Takes the first
+  /// way that lacks nothing, or else the first that gives a solid.
   HRESULT SewAndFill(const QORPolyBodyOperandInfo& operand, double gap,
                      QORPolyBodyNaryObserverConcatenator* origins, QORProgressCallback* share) {
     QORPolyBodyOperandInfo closed = operand;
-    zul::SharedPtr<QORPolyBody> sewn;
-    if (gap > 0) sewn = Poly::HWO::SewGaps(operand, gap, origins);
+    const auto sewn = Poly::HWO::SewGaps(operand, gap, origins);
+    if (sewn && Poly::HWO::AddMissingFaces(*sewn, share) == E_ABORT) return E_ABORT;
     if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
 
     QORMathBox box;

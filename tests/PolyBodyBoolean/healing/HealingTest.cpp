@@ -1098,6 +1098,22 @@ TEST(Repair, PutsLidsOnHolesAndSewsGapsAndTellsTheOrigins) {
   }
 }
 
+/// The long box lacks its top and its front. The whole squares at its ends tell where these met.
+TEST(Repair, PutsNeighbouringFacesBack) {
+  Soup box = Box({0, 0, 0}, {3, 1, 1});
+  std::erase_if(box.triangles, [&](const auto& corners) {
+    const auto areAll = [&](const auto& lies) {
+      return std::ranges::all_of(corners, [&](int corner) { return lies(box.points[corner]); });
+    };
+    return areAll([](const QORMathPoint& p) { return p.z == 1; }) ||
+           areAll([](const QORMathPoint& p) { return p.y == 0; });
+  });
+  ASSERT_EQ(box.triangles.size(), 8u);
+  QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
+  options.SetVolumeExtraction(options.ExternalHull);
+  ExpectSolid(Repair(*MakeBody(box), options), 3);
+}
+
 /// Two halves of a prism of 200 sides, whose points do not answer each other. The crack between them is four
 /// times as wide as its triangles are long there.
 TEST(Repair, ClosesCracksThatAreWiderThanTheTrianglesBesideThem) {

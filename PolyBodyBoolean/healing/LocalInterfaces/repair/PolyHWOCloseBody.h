@@ -4,6 +4,7 @@
 #include "QORPolyBodyOperandInfo.h"
 
 class QORPolyBodyNaryObserverConcatenator;
+class QORProgressCallback;
 
 namespace Poly::HWO {
 
@@ -14,5 +15,9 @@ namespace Poly::HWO {
 /// `origins`, which may be null, hears of this as of a step.
 zul::SharedPtr<QORPolyBody> SewGaps(const QORPolyBodyOperandInfo& operand, double tolerance,
                                     QORPolyBodyNaryObserverConcatenator* origins);
+
+/// Adds one face of all triangles that close the body's holes, if the rims tell of each what is missing.
+/// Otherwise leaves the body as it is.
+HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress);
 
 }  // namespace Poly::HWO

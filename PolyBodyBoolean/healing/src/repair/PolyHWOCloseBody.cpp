@@ -1,10 +1,13 @@
-#include "PolyHWOSewnBody.h"
+#include "PolyHWOCloseBody.h"
 
 #include <map>
 
+#include "CloseHoles.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyToPolyMeshConverter.h"
+#include "QORPolyMeshImpl.h"
 
 namespace Poly::HWO {
 
@@ -56,6 +59,28 @@ zul::SharedPtr<QORPolyBody> SewGaps(const QORPolyBodyOperandInfo& operand, doubl
   if (observer && sewn) observer->Result(sewn.get(), operand.transformation);
   if (observer) observer->Ends(code);
   return SUCCEEDED(code) ? sewn : nullptr;
+}
+
+HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress) {
+  const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  HRESULT code = QORPolyBodyToPolyMeshConverter().Run(body, *mesh);
+  if (FAILED(code)) return code;
+  const int nbGiven = mesh->GetMaxTriangleIndex();
+  int nbOpenSides = 0;
+  code = Holes::CloseHoles(*mesh, progress, nbOpenSides);
+  if (FAILED(code)) return code;
+  if (nbOpenSides > 0 || mesh->GetMaxTriangleIndex() == nbGiven) return S_FALSE;
+  const auto patches = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  for (int triangle = nbGiven + 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle) {
+    QORMathPoint points[3];
+    if (FAILED(mesh->GetTrianglePoints(triangle, points[0], points[1], points[2]))) continue;
+    int vertices[3], number;
+    for (int i = 0; i < 3 && SUCCEEDED(code); ++i) code = patches->AddVertex(points[i], vertices[i]);
+    if (SUCCEEDED(code)) code = patches->AddTriangle(vertices[0], vertices[1], vertices[2], number);
+    if (FAILED(code)) return code;
+  }
+  body.MakeFace(patches.get());
+  return S_OK;
 }
 
 }  // namespace Poly::HWO
