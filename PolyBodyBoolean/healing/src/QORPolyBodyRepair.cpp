@@ -16,12 +16,17 @@
 #include "PolyOverlayVolumeFiliation.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyEdits.h"
+#include "QORPolyBodyGeoChecker.h"
+#include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyBodySelfClearance.h"
 #include "QORPolyBodyToQORBodyChecker.h"
 #include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
@@ -34,6 +39,8 @@ namespace {
 constexpr int Skin = 2, Solid = 3;
 /// How far the points of a file may be off, as a share of its size: many have seven digits.
 constexpr double RoundingOfFiles = 1e-6;
+/// The solid lacks nothing, but has vertices that are closer together than the resolution.
+constexpr HRESULT HasCloseVertices = 2;
 
 double RaiseToResolution(double tolerance, const QORPolyBodyOverlayOptions& options) {
   return tolerance == 0 ? 0 : std::max(GetResolution(options), tolerance);
@@ -133,6 +140,26 @@ bool HaveOtherVolumes(const QORPolyBody& first, const QORPolyBody& second, doubl
   return std::abs(difference) > width * area;
 }
 
+/// Returns true if the body crosses itself, or has walls that are no farther apart than the width.
+bool MeetsItself(QORPolyBody& body, double width) {
+  QORPolyBodySelfClearance check(body);
+  check.ComputeCurvesAndTriangles();
+  unsigned char findings = 0;
+  return FAILED(check.Check(width, findings)) || findings != 0;
+}
+
+/// Returns S_OK if the body is ready, and otherwise what it lacks.
+HRESULT CheckReady(QORPolyBody& body, const QORTolerance& tolerance) {
+  const HRESULT code = QORPolyIsQORBodyReady(body, tolerance);
+  if (code != S_FALSE || !Poly::GetDiagnosis(body)->GetErrors().empty()) return code == S_OK ? S_OK : E_FAIL;
+  const auto isHarmless = [](const QORPolyBodyDiagnosis::Error& error) {
+    return error.code == QORPolyBodyGeoChecker::CloseVertices ||
+           error.code == QORPolyBodyGeoChecker::NeedleOrCap;
+  };
+  return std::ranges::all_of(Poly::GetGeoDiagnosis(body)->GetErrors(), isHarmless) ? HasCloseVertices
+                                                                                   : E_FAIL;
+}
+
 }  // namespace
 
 // ---- options ----
@@ -175,12 +202,10 @@ class QORPolyBodyRepair::Impl {
     std::optional<QORPolyBodyNaryObserverConcatenator> origins;
     if (observer) origins.emplace(observer).Begins({&operand, 1});
 
-    HRESULT code =
-        RunAttempts(operand, origins ? &*origins : nullptr,
-                    zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts).get());
-    if (_closesSolids && code != S_OK && code != E_ABORT)
-      code = CloseSolid(operand, origins ? &*origins : nullptr,
-                        zul::MakeShared<QORProgressCallback>(progress.get(), ShareOfAttempts, 100).get());
+    const auto attempts = zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts);
+    QORPolyBodyNaryObserverConcatenator* const steps = origins ? &*origins : nullptr;
+    HRESULT code = _closesSolids ? MakeHull(operand, steps, attempts.get())
+                                 : RunAttempts(operand, steps, attempts.get());
     if (code != E_ABORT && Poly::HWO::ReportDone(progress.get()) == E_ABORT) code = E_ABORT;
     if (FAILED(code)) result.Reset();
     if (origins && result) origins->Result(result.get(), operand.transformation);
@@ -193,6 +218,8 @@ class QORPolyBodyRepair::Impl {
   Status status;
 
  private:
+  enum class Accept { All, Ready, CloseVertices };  ///< the last: ready, or `HasCloseVertices`
+
   virtual HealingOptions GetHealingOptions(const QORPolyBody& body) const = 0;
 
   HRESULT RunAttempts(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins,
@@ -200,7 +227,7 @@ class QORPolyBodyRepair::Impl {
     constexpr double ShareOfBasicAttempt = 50;
     HealingOptions options = GetHealingOptions(*operand.body);
     if (_contactTolerance == 0) {
-      const HRESULT code = Attempt(options, operand, origins, true,
+      const HRESULT code = Attempt(options, operand, origins, Accept::Ready,
                                    zul::MakeShared<QORProgressCallback>(share, 0, ShareOfBasicAttempt).get());
       if (code == E_ABORT || result) return code;
       if (origins) origins->FlushLocalOperand(origins->GetTagOfLocalResult());
@@ -218,16 +245,59 @@ class QORPolyBodyRepair::Impl {
     QORMathBox box;
     if (_checksResults && SUCCEEDED(QORPolyGetBoundingBox(*operand.body, nullptr, box)))
       options.SetMinScalesArea(std::max(options.GetMinScalesArea(), tolerance * box.GetDiagonal().Norm()));
-    return Attempt(options, operand, origins, _checksResults,
+    return Attempt(options, operand, origins, _checksResults ? Accept::Ready : Accept::All,
                    zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get(), widestFin);
   }
 
-  /// For solids with holes, which the attempts above refuse: gaps within the tolerance are sewn, then holes
-  /// get lids.
+  /// The attempts above refuse solids with holes, and keep walls between solids that lie flush but for
+  /// rounding.
+  HRESULT MakeHull(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins,
+                   QORProgressCallback* share) {
+    // Sewing gaps is many times as fast as the attempt with a tolerance.
+    const bool sewsFirst =
+        _contactTolerance > 0 && QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*operand.body) != S_OK;
+    HRESULT lacks = E_FAIL;
+    if (sewsFirst) {
+      status.SetGlobalTolerantUsed(true);
+      lacks = CloseSolid(operand, origins, share);
+      if (lacks == S_OK || lacks == E_ABORT) return lacks;
+    }
+    const auto lacking = std::exchange(result, nullptr);
+    const HRESULT code = RunAttempts(operand, origins, share);
+    if (code == S_OK)
+      return HealWithinRounding(code, GetHealingOptions(*operand.body), operand, origins, share);
+    if (code == E_ABORT) return code;
+    if (!sewsFirst)
+      lacks = CloseSolid(operand, origins, share);
+    else
+      result = lacking;
+    return lacks == HasCloseVertices ? S_OK : lacks;
+  }
+
+  /// Heals once more where `code`, that of the last attempt, or the result tell of a fault. Walls that
+  /// coincide but for rounding leave films between them, or cross each other.
+  HRESULT HealWithinRounding(HRESULT code, HealingOptions options, const QORPolyBodyOperandInfo& operand,
+                             QORPolyBodyNaryObserverConcatenator* origins, QORProgressCallback* share) {
+    QORMathBox box;
+    if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
+      return failure;
+    const double width = RoundingOfFiles * box.GetDiagonal().Norm();
+    if (code == E_ABORT || (code == S_OK && !MeetsItself(*result, width))) return code;
+    const auto given = std::exchange(result, nullptr);
+    options.SetContactMode(HealingOptions::ContactIterativeConvergence);
+    options.SetOverlayingTolerance(width);
+    const HRESULT next = Attempt(options, operand, origins, Accept::CloseVertices, share);
+    if (next == E_ABORT || FAILED(code)) return next;
+    if (next == S_OK && (code != S_OK || !HaveOtherVolumes(*given, *result, width))) return next;
+    result = given;
+    return code;
+  }
+
+  /// For solids with holes: gaps within the tolerance are sewn, then holes get lids.
   HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins,
                      QORProgressCallback* share) {
     const HRESULT code = SewAndFill(operand, _contactTolerance, origins, share);
-    if (code != S_FALSE) return code;
+    if (FAILED(code) || code == S_OK) return code;
     // Where pieces lie apart, each has got lids of its own. They are one part if it takes shape when wider
     // gaps are sewn.
     constexpr double WidestGap = 0.005;  // as a share of the size
@@ -252,8 +322,6 @@ class QORPolyBodyRepair::Impl {
     if (sewn && Poly::HWO::AddMissingFaces(*sewn, share) == E_ABORT) return E_ABORT;
     if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
 
-    QORMathBox box;
-    if (const HRESULT code = QORPolyGetBoundingBox(*closed.body, nullptr, box); FAILED(code)) return code;
     HealingOptions options = GetHealingOptions(*operand.body);
     options.SetKeepExternal(Skin, false);
     options.SetFillTheHoles(true);
@@ -261,22 +329,13 @@ class QORPolyBodyRepair::Impl {
     options.SetContactMode(HealingOptions::ContactExactConformity);
     options.SetOverlayingTolerance(0);
     result.Reset();
-    const HRESULT code = Attempt(options, closed, origins, true, share);
-    if (code == S_OK || code == E_ABORT) return code;
-
-    // Walls that coincide but for rounding leave films between them.
-    const auto lacking = std::exchange(result, nullptr);
-    options.SetContactMode(HealingOptions::ContactIterativeConvergence);
-    options.SetOverlayingTolerance(RoundingOfFiles * box.GetDiagonal().Norm());
-    const HRESULT next = Attempt(options, closed, origins, true, share);
-    if (next == S_OK || next == E_ABORT || FAILED(code)) return next;
-    result = lacking;
-    return code;
+    return HealWithinRounding(Attempt(options, closed, origins, Accept::CloseVertices, share), options,
+                              closed, origins, share);
   }
 
   /// S_FALSE also if a sheet is dropped that is wider than a fin.
   HRESULT Attempt(const HealingOptions& options, const QORPolyBodyOperandInfo& operand,
-                  QORPolyBodyNaryObserverConcatenator* origins, bool mustBeReady, QORProgressCallback* share,
+                  QORPolyBodyNaryObserverConcatenator* origins, Accept accept, QORProgressCallback* share,
                   double widestFin = std::numeric_limits<double>::infinity()) {
     QORPolyBodyHealingWithOverlay healing(&options);
     healing.SetProgressCallback(share);
@@ -288,10 +347,13 @@ class QORPolyBodyRepair::Impl {
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
     if (SUCCEEDED(code) && body) code = TurnOutwards(*body);
     if (FAILED(code) || !body) return FirstFailure(code, E_FAIL);
-    if (mustBeReady &&
-        QORPolyIsQORBodyReady(
-            *body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance()) != S_OK)
-      return E_FAIL;
+    if (accept != Accept::All) {
+      const HRESULT lacks =
+          CheckReady(*body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance());
+      if (lacks != S_OK && (lacks != HasCloseVertices || accept != Accept::CloseVertices || healed != S_OK))
+        return E_FAIL;
+      if (lacks != S_OK) healed = lacks;
+    }
     result = body;
     return healed;
   }
