@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <stdexcept>
 
@@ -17,6 +19,8 @@ Then holes get lids, crossings are resolved and inner walls go; cavities stay. I
 closed solid because of wider gaps, the program fails and names a tolerance that closes them.)";
 
 using Body = zul::SharedPtr<QORPolyBody>;
+
+constexpr double RoundingOfText = 1.05;
 
 /// `isComplete` gets whether the solid lacks nothing of the mesh. Null if there is none.
 Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
@@ -41,12 +45,27 @@ Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
 
 /// Throws, and says whether wider gaps are the reason.
 [[noreturn]] void Refuse(const Mesh& mesh, double tolerance) {
-  for (const double share : {0.0003, 0.001, 0.003, 0.01}) {
-    const double wider = share * GetSize(mesh);
+  const auto closes = [&mesh](double width) {
     bool isComplete = false;
-    if (wider <= tolerance || !Repair(mesh, wider, isComplete) || !isComplete) continue;
+    return Repair(mesh, width, isComplete) && isComplete;
+  };
+  const double size = GetSize(mesh);
+  double tooNarrow = std::max(tolerance, 1e-4 * size);
+  for (const double share : {0.0003, 0.001, 0.003, 0.01}) {
+    double enough = share * size;
+    if (enough <= tolerance) continue;
+    if (!closes(enough)) {
+      tooNarrow = enough;
+      continue;
+    }
+    constexpr double NearEnough = 1.5;
+    while (enough > NearEnough * tooNarrow) {
+      const double middle = std::sqrt(tooNarrow * enough);
+      (closes(middle) ? enough : tooNarrow) = middle;
+    }
     char text[100];
-    std::snprintf(text, sizeof text, "gaps are wider than the tolerance: %.2g would close them", wider);
+    std::snprintf(text, sizeof text, "gaps are wider than the tolerance: %.2g would close them",
+                  RoundingOfText * enough);
     throw std::runtime_error(text);
   }
   throw std::runtime_error("no closed solid could be made of " + mesh.fileName);

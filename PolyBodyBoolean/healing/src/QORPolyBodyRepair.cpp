@@ -202,10 +202,10 @@ class QORPolyBodyRepair::Impl {
     std::optional<QORPolyBodyNaryObserverConcatenator> origins;
     if (observer) origins.emplace(observer).Begins({&operand, 1});
 
-    const auto attempts = zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts);
+    const auto share = zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts);
     QORPolyBodyNaryObserverConcatenator* const steps = origins ? &*origins : nullptr;
-    HRESULT code = _closesSolids ? MakeHull(operand, steps, attempts.get())
-                                 : RunAttempts(operand, steps, attempts.get());
+    HRESULT code =
+        _closesSolids ? MakeHull(operand, steps, share.get()) : RunAttempts(operand, steps, share.get());
     if (code != E_ABORT && Poly::HWO::ReportDone(progress.get()) == E_ABORT) code = E_ABORT;
     if (FAILED(code)) result.Reset();
     if (origins && result) origins->Result(result.get(), operand.transformation);
@@ -256,22 +256,24 @@ class QORPolyBodyRepair::Impl {
     // Sewing gaps is many times as fast as the attempt with a tolerance.
     const bool sewsFirst =
         _contactTolerance > 0 && QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*operand.body) != S_OK;
-    HRESULT lacks = E_FAIL;
+    const auto first = zul::MakeShared<QORProgressCallback>(share, 0, 50);
+    const auto second = zul::MakeShared<QORProgressCallback>(share, 50, 100);
+    HRESULT closed = E_FAIL;
     if (sewsFirst) {
       status.SetGlobalTolerantUsed(true);
-      lacks = CloseSolid(operand, origins, share);
-      if (lacks == S_OK || lacks == E_ABORT) return lacks;
+      closed = CloseSolid(operand, origins, first.get());
+      if (closed == S_OK || closed == E_ABORT) return closed;
     }
     const auto lacking = std::exchange(result, nullptr);
-    const HRESULT code = RunAttempts(operand, origins, share);
-    if (code == S_OK)
-      return HealWithinRounding(code, GetHealingOptions(*operand.body), operand, origins, share);
+    const HRESULT code = RunAttempts(operand, origins, sewsFirst ? second.get() : first.get());
     if (code == E_ABORT) return code;
-    if (!sewsFirst)
-      lacks = CloseSolid(operand, origins, share);
-    else
+    if (code == S_OK)
+      return HealWithinRounding(code, GetHealingOptions(*operand.body), operand, origins, second.get());
+    if (sewsFirst)
       result = lacking;
-    return lacks == HasCloseVertices ? S_OK : lacks;
+    else
+      closed = CloseSolid(operand, origins, second.get());
+    return closed == HasCloseVertices ? S_OK : closed;
   }
 
   /// Heals once more where `code`, that of the last attempt, or the result tell of a fault. Walls that
