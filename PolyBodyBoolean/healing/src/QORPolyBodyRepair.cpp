@@ -140,10 +140,10 @@ bool HaveOtherVolumes(const QORPolyBody& first, const QORPolyBody& second, doubl
   return std::abs(difference) > width * area;
 }
 
-/// Returns true if the body crosses itself, or has walls that are no farther apart than the width.
+/// Returns true if the body crosses itself, or has solids that may be no farther apart than the width.
 bool MeetsItself(QORPolyBody& body, double width) {
   QORPolyBodySelfClearance check(body);
-  check.ComputeCurvesAndTriangles();
+  if (body.GetNbVolumes() > 1) check.ComputeCurvesAndTriangles();  // Otherwise it passes over the width.
   unsigned char findings = 0;
   return FAILED(check.Check(width, findings)) || findings != 0;
 }
