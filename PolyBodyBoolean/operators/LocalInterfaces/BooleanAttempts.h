@@ -17,7 +17,6 @@ struct BooleanAttempt {
     InOneRun,         ///< finds all contacts first, and cuts once
     InPasses,         ///< cuts in doubles, and looks again until nothing is left
     JoiningCorners,   ///< in passes; faces that are near each other join only at corners
-    Simplified,       ///< in passes, after the operands have lost detail much smaller than the tolerance
     WithinRounding,   ///< in passes, taking for equal what differs by rounding only
     WithoutOverlay,   ///< the exact boolean of the triangles; for plain solids and requests
     OnExactPoints     ///< as `BetweenOperands`, but each operand is always cut along itself, too
@@ -41,7 +40,6 @@ struct BooleanAttempt {
   bool hasThinOperand = false;
 
   bool IsOnExactPoints() const { return way == BetweenOperands || way == OnExactPoints; }
-  bool ChangesDetail() const { return way == Simplified; }
 };
 
 /// Why an attempt was not good enough.

@@ -16,7 +16,7 @@ using Way = BooleanAttempt::Way;
 constexpr int MostRepeats = 4;
 
 /// The ways with a tolerance, in the order in which they follow each other.
-constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::JoiningCorners, Way::Simplified};
+constexpr Way TolerantWays[] = {Way::InOneRun, Way::InPasses, Way::JoiningCorners};
 
 std::optional<Way> GetNextTolerantWay(Way last) {
   const auto next = std::ranges::find(TolerantWays, last) + 1;
@@ -77,7 +77,6 @@ const char* Describe(Way way) {
                                    "in one run",
                                    "in passes",
                                    "in passes, joining only corners",
-                                   "in passes, with simplified operands",
                                    "in passes, within rounding",
                                    "on exact points, without an overlay",
                                    "on exact points"};
@@ -135,8 +134,7 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
       return {};
     if (isTolerant ? !asked.DoFiltering() : asked.DoGriddedArithmetic()) return {};
     needsAllVertices = NeedsAllVertices(last);
-    const bool isRepeated = needsAllVertices || (last.refusal == Refusal::Wall && nbRepeats <= MostRepeats &&
-                                                 last.attempt.way != Way::Simplified);
+    const bool isRepeated = needsAllVertices || (last.refusal == Refusal::Wall && nbRepeats <= MostRepeats);
     way = isRepeated   ? last.attempt.way
           : isTolerant ? GetNextTolerantWay(last.attempt.way)
                        : GetNextExactWay(made);

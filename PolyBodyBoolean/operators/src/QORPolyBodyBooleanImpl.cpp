@@ -338,8 +338,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
     refusal = hasLostWall ? Refusal::Wall : Refusal::Result;
     return !hasLostWall;
   });
-  const bool canLeaveSlivers = attempt.ChangesDetail() || (isSubtraction && attempt.hasThinOperand);
-  if (canLeaveSlivers) boolean.SetLeastThickness(_options.GetOverlayingTolerance());
+  if (isSubtraction && attempt.hasThinOperand) boolean.SetLeastThickness(_options.GetOverlayingTolerance());
   const HRESULT code =
       boolean.BuildResult(*GetOverlay(), _builder->GetTransformation(), result, _debug.get());
   if (SUCCEEDED(code) && result && refusesCrossings && !_builder->IsSimplified())

@@ -35,7 +35,6 @@
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
-#include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyOverlayWNPropagator.h"
 #include "QORTolerance.h"
 
@@ -82,16 +81,6 @@ HRESULT TieTrianglesBackToBack(QORPolyBodyOverlay& overlay) {
   for (auto next = corners.begin(); (next = std::adjacent_find(next, corners.end())) != corners.end(); ++next)
     for (const Tip& tip : *next) tips.Insert(GetOrCreateTip(overlay, tip));
   return tips.IsEmpty() ? S_FALSE : AddImplicitElementsOnTips(overlay, {tips.begin(), tips.end()});
-}
-
-/// Takes detail out of the operands that is much smaller than the tolerance. Moved by up to the tolerance, it
-/// would fold over and cross its neighbours, and the cuts there multiply.
-HRESULT SimplifyOperands(QORPolyBodyOverlay& overlay) {
-  constexpr double ShareOfTolerance = 0.1;
-  const double deviation = ShareOfTolerance * overlay.GetOptions().GetOverlayingTolerance();
-  QORPolyOverlayQMDecimator decimator(overlay, deviation, deviation);
-  decimator.takesOperands = true;
-  return decimator.Run();
 }
 
 /// Returns true if two triangles beside a common bar lie on each other within the tolerance. Each begins with
@@ -248,8 +237,6 @@ double QORPolyBodyOverlayBuilder::GetRounding() const {
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
-  if (_attempt.way == BooleanAttempt::Simplified)
-    if (const HRESULT code = SimplifyOperands(*_overlay); FAILED(code)) return code;
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
   passes.SetProgressCallback(_progress.get());
   passes.doGiveUpEarly = _attempt.isBeforeExactPoints;

@@ -44,8 +44,7 @@ class QORProgressCallback;
 /// run:
 /// 1. if a thin wall of an operand has closed, so that the result would have a hole: with this wall cut only
 ///    where the other operand truly crosses it;
-/// 2. with faces that are near each other joined only at corners;
-/// 3. in passes again, after both operands have lost detail smaller than a tenth of the tolerance.
+/// 2. with faces that are near each other joined only at corners.
 ///
 /// Options that ask for the grid, or for no filtering with a tolerance, leave it at one attempt. With the
 /// environment variable DebugQORPolyBodyOverlay=1 each attempt prints why it was refused, or what it has

@@ -3,7 +3,6 @@
 
 #include "BooleanAttempts.h"
 #include "BooleanJudge.h"
-#include "Holes.h"
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodySelfIntersector.h"
@@ -56,18 +55,14 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       {Tolerant, Refusal::Sheet, Refusal::None, {Way::InPasses}},
       {Gridded, Refusal::Passes, Refusal::None, {Way::InPasses}},
       {Unfiltered, Refusal::Passes, Refusal::None, {Way::InPasses}},
-      {Tolerant, Refusal::Passes, Refusal::Volume, {Way::InPasses, Way::JoiningCorners, Way::Simplified}},
-      {Tolerant, Refusal::FirstCut, Refusal::FirstCut, {Way::InPasses, Way::JoiningCorners, Way::Simplified}},
+      {Tolerant, Refusal::Passes, Refusal::Volume, {Way::InPasses, Way::JoiningCorners}},
+      {Tolerant, Refusal::FirstCut, Refusal::FirstCut, {Way::InPasses, Way::JoiningCorners}},
       {Tolerant, Refusal::Wall, Refusal::Stopped, {Way::InPasses, Way::InPasses}},
       {Tolerant,
        Refusal::Wall,
        Refusal::Wall,
-       {Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::JoiningCorners,
-        Way::Simplified}},
-      {InOneRun,
-       Refusal::Result,
-       Refusal::Result,
-       {Way::InOneRun, Way::InPasses, Way::JoiningCorners, Way::Simplified}},
+       {Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::JoiningCorners}},
+      {InOneRun, Refusal::Result, Refusal::Result, {Way::InOneRun, Way::InPasses, Way::JoiningCorners}},
   };
   for (const auto& [request, first, others, ways] : cases) {
     QORPolyBodyBooleanOptions asked;
@@ -258,35 +253,6 @@ TEST(BooleanAttempts, ProgressNeverGoesBack) {
   boolean.Run(*first, nullptr, *second, nullptr);
   boolean.GetResult(nullptr, Subtraction);
   EXPECT_GT(listener->last, 0.7);  // where the first attempt ends
-}
-
-/// Each side of the block is meshed finely, and rough by a hundredth of the tolerance.
-TEST(BooleanAttempts, ASimplifiedOperandKeepsItsShapeAndFaces) {
-  constexpr double Tolerance = 0.1;
-  constexpr int Size = 20;
-  Soup block = GridCube(Size);
-  Random random(1);
-  for (QORMathPoint& p : block.points)
-    for (const int axis : {0, 1, 2}) p[axis] += Uniform(random, -0.01, 0.01) * Tolerance;
-  const Soup rod = Box({5.3, 5.3, -1}, {9.6, 8.2, Size + 1});
-  const BodyPtr first = MakeSolid(block), second = MakeSolid(rod);
-  const std::string before = Describe(*first);
-  BooleanAttempt attempt;
-  attempt.way = Way::Simplified;
-  attempt.options.SetDoTolerant(true);
-  attempt.options.SetOverlayingTolerance(Tolerance);
-  QORPolyBodyBooleanImpl boolean(&attempt.options);
-  boolean.AddOperand(*first, nullptr, 0);
-  boolean.AddOperand(*second, nullptr, 1);
-  ASSERT_EQ(boolean.Make(attempt), S_OK);
-  QORPolyBody* result = nullptr;
-  ASSERT_EQ(boolean.GetResult(result, nullptr, Subtraction), S_OK);
-  const BodyPtr body = BodyPtr::Attach(result);
-  EXPECT_TRUE(IsSound(*body));
-  EXPECT_EQ(body->GetFaces().size(), 6u + 4u);
-  EXPECT_NEAR(Volume(ToSoup(*body)), Size * (Size * Size - 4.3 * 2.9), 0.1 * Tolerance * Area(block));
-  EXPECT_LT(ToSoup(*body).triangles.size(), block.triangles.size() / 2);
-  EXPECT_EQ(Describe(*first), before);
 }
 
 /// One run cannot tell these near copies of a thin angle from each other, so the passes follow.

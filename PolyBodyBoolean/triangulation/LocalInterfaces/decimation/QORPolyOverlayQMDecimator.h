@@ -28,10 +28,6 @@ class QORPolyOverlayQMDecimator : public QORPolyOverlayBaseDecimator {
   /// May be called once. After a failure the collapses that were done stay.
   HRESULT Run();
 
-  /// Takes out vertices of the operands, too, before these are cut. They may cross themselves or each other
-  /// already, so no collapse is refused for that: the cuts that follow have to find all crossings.
-  bool takesOperands = false;
-
  private:
   class Cluster;
 

@@ -98,7 +98,7 @@ void QMDecimator::BuildBarGraph() {
   _bars.reserve(BarsPerPoint * nbPoints + 1);
   std::vector<Triangle> forced;
   for (QORPolyOverlayFace* face : CollectFaceCells(_overlay)) {
-    if (!takesOperands && !face->IsModified()) continue;
+    if (!face->IsModified()) continue;
     std::vector<FaceVertexInfo> known(face->mesh->GetMaxVertexIndex() + 1);
     for (const Triangle& key : BodyCellCursor(face)) {
       if (IsTriangleKeptNotForced(face, key.triangle)) continue;
@@ -118,18 +118,18 @@ int QMDecimator::GetNode(const QORPolyOverlayFace* face, int vertex) const {
 }
 
 /// True for a vertex that the overlay has added to some face, unless it is a vertex of a body or lies in an
-/// untouched face. Before the cuts, all but the vertices of bodies may move.
+/// untouched face.
 bool QMDecimator::MayMove(QORPolyOverlayFace* face, int vertex) const {
   QORPolyOverlayTip* tip = face->GetTip(vertex);
-  if (!takesOperands && !tip && face->GetOriginVertex(vertex) != 0) return false;
+  if (!tip && face->GetOriginVertex(vertex) != 0) return false;
   if (const int node = GetNode(face, vertex)) return !_nodes[node].isFixed;
-  bool isAdded = takesOperands;
+  bool isAdded = false;
   for (const QORPolyOverlayTip* member : TipClusterIterator(tip ? tip : face->GetOrAddTip(vertex))) {
     if (member->cell->AsVertex()) return false;
     const TipFaceCellIterator places(member);
     if (places.empty()) return false;  // It lies on a wire.
     for (const FaceVertex& place : places) {
-      if (!takesOperands && !place.face->IsModified()) return false;
+      if (!place.face->IsModified()) return false;
       isAdded |= place.face->GetOriginVertex(place.vertex) == 0;
     }
   }

@@ -316,7 +316,6 @@ bool QMDecimator::CheckCollapse(Cluster& cluster) {
   CollectTriangles(GetPosition(cluster.GetTarget()));
   if (_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::QMCollapse_IsAcceptable) && !IsAcceptable())
     return false;
-  if (takesOperands) return true;
   TrianglePair obstacle;
   return IsCollapseIntersectionFree(obstacle);
 }
