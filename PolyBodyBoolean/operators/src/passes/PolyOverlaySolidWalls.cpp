@@ -191,7 +191,8 @@ struct Places {
 
   void Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle, double leastWidth);
   void AddShared(const Shape& shape, const std::array<bool, 2>& isWayOut, double leastWidth);
-  /// Adds the sides of walls and gaps of which only a film is left.
+  /// Adds the sides of walls and gaps of which only a film is left. Without them, an intersection that takes
+  /// in a narrowing strip at the edge of a plate thinner than the tolerance would be empty.
   void AddFilms(const QORPolyBodyOverlay& overlay, double tolerance);
 };
 

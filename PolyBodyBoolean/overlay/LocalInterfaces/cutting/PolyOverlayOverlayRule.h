@@ -13,8 +13,6 @@ class OverlayRule {
   virtual bool OrientSegment(QORPolyOverlaySegment* segment, int& sign) = 0;
   /// A point that is not kept is removed with its segments.
   virtual bool KeepPoint(QORPolyOverlayPoint* point) = 0;
-  /// Whether chains end at this point, although just two segments meet there.
-  virtual bool EndsChains(QORPolyOverlayPoint*) { return false; }
   /// Whether a chain may be dropped because it ends at this point, where nothing goes on.
   virtual bool CanDropDanglingChain(QORPolyOverlayPoint* point) = 0;
 };

@@ -32,9 +32,7 @@ class RuleChainVisitor : public SegmentChainVisitor {
   };
 
   int GetDirection(QORPolyOverlaySegment* segment) override { return segment->multiplicity < 0 ? -1 : 1; }
-  bool Accept(QORPolyOverlayPoint* point, QORPolyOverlaySegment*) override {
-    return !_rule.EndsChains(point);
-  }
+  bool Accept(QORPolyOverlayPoint*, QORPolyOverlaySegment*) override { return true; }
   void Emit(QORPolyOverlayPoint* point, QORPolyOverlaySegment* segment) override {
     _steps.push_back({point, segment});
   }

@@ -36,8 +36,6 @@ class ComponentClassifier {
 
   /// Returns false for an operand whose faces are not to be decided about.
   virtual bool Concerns(int operand) const = 0;
-  /// True if the faces of the other operand alone decide about a component.
-  virtual bool NeedsOnlyOtherOperand() const { return false; }
   /// Touching contacts have marked the component as lying inside or outside the other operand.
   virtual bool ClassifyByMarks(QORPolyOverlayFace* face, bool inside, bool outside, int& value) const = 0;
   /// `nearest` holds the first triangle straight below a vertex of the component, or is null.
@@ -70,7 +68,6 @@ class BooleanComponentClassifier final : public ComponentClassifier {
       : _type(type), _onlyOperand(operand), _value(value) {}
 
   bool Concerns(int operand) const override { return _onlyOperand < 0 || operand == _onlyOperand; }
-  bool NeedsOnlyOtherOperand() const override { return true; }
   bool ClassifyByMarks(QORPolyOverlayFace* face, bool inside, bool outside, int& value) const override;
   bool ClassifyByNearestTriangle(QORPolyOverlayFace* face, int triangle, int probeVertex,
                                  QORPolyOverlayFace* nearest, int nearestTriangle, int& value) const override;

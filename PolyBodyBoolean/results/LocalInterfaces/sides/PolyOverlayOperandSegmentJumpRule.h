@@ -18,8 +18,6 @@ class OperandSegmentJumpRule final : public OverlayRule {
 
   bool OrientSegment(QORPolyOverlaySegment* segment, int& jump) override;
   bool KeepPoint(QORPolyOverlayPoint* point) override { return point->ring != nullptr; }
-  /// Where a curve comes to a border or leaves it: beyond, it may part other things, or nothing.
-  bool EndsChains(QORPolyOverlayPoint* point) override;
   bool CanDropDanglingChain(QORPolyOverlayPoint* point) override;
 
  private:

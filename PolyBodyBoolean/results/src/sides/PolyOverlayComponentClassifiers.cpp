@@ -55,14 +55,14 @@ HRESULT Settle(const FaceSet& component, QORPolyOverlayBodyBuilder* builder, boo
   return S_OK;
 }
 
-/// Tries one triangle after the other until its ray starts clear of the other faces. The faces of `ignored`,
-/// and those of the operand `hidden`, are not met. The ray starts at the lowest corner. One that lies on the
-/// other operand may have come to its wrong side, and is taken only if there is no better one.
+/// Tries one triangle after the other until its ray starts clear of the other faces. The faces of `ignored`
+/// are not met. The ray starts at the lowest corner. One that lies on the other operand may have come to its
+/// wrong side, and is taken only if there is no better one: a surface that rests on a solid would count as
+/// lying inside.
 bool FindProbe(const QORBVHTree& tree, const FaceSet& component, const FaceSet& ignored,
-               const QORPolyOverlayOperand* hidden, ComponentProbe& probe) {
+               ComponentProbe& probe) {
   FindTriangleBelow search;
-  search.SetFilter(
-      [&](QORPolyOverlayFace* face, int) { return face->operand != hidden && !ignored.Contains(face); });
+  search.SetFilter([&](QORPolyOverlayFace* face, int) { return !ignored.Contains(face); });
   const auto isClear = [&](const QORPolyOverlayFace* face, int triangle) {
     QORMathPoint corners[3];
     face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
@@ -92,11 +92,8 @@ HRESULT ClassifyComponents(QORPolyOverlayFace* start, Poly::FunctionRef<const QO
     if (code == S_FALSE) {
       CollectConnectedFaces(face, component, IsUnreached);
       for (QORPolyOverlayFace* member : component) waiting.Insert(member);
-      // No ray is clear where what lies below belongs to both operands.
       ComponentProbe probe;
-      if (!getTree() || (!FindProbe(*getTree(), component, waiting, nullptr, probe) &&
-                         !(classifier.NeedsOnlyOtherOperand() &&
-                           FindProbe(*getTree(), component, waiting, face->operand, probe))))
+      if (!getTree() || !FindProbe(*getTree(), component, waiting, probe))
         return FailOnShells(face->GetOverlay());
       if (probe.below && IsUnreached(probe.below) && probe.below->operand == face->operand) {
         stack.push_back(probe.below);

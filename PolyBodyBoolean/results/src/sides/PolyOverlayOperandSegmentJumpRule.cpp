@@ -9,7 +9,6 @@
 #include "PolyOverlayFaintCrossings.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleQueries.h"
-#include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayEdge.h"
@@ -68,21 +67,6 @@ int GetJumpOfBar(const QORPolyOverlayBar* bar, const QORPolyOverlayTriangle* too
   return Sign(sum);
 }
 
-/// Returns the mark for what leaves a bar of a solid in the given direction.
-unsigned GetMarkBesideBar(const EdgeTriangles& solid, const QORMathVector& direction) {
-  using Point = TrianglesAroundBarOrder::Point;
-  const QORMathPoint begin = solid[0].GetPosition(0), end = solid[0].GetPosition(1);
-  const TrianglesAroundBarOrder order({solid.begin(), solid.end()}, Point(begin), Point(end),
-                                      Point(begin + direction));
-  return order[0].GetOrientation() > 0 ? QORPolyOverlayFace::Inside : QORPolyOverlayFace::Outside;
-}
-
-bool IsClosedAround(const EdgeTriangles& fan) {
-  int parity = 0;
-  for (const OrientedTriangle& around : fan) parity += around.GetOrientation();
-  return !fan.empty() && parity == 0;
-}
-
 /// For a bar of the tool in a triangle of the operand.
 int GetJumpOfToolBar(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayBar* tool,
                      const QORMathVector& direction, bool marksFaces) {
@@ -94,25 +78,6 @@ int GetJumpOfToolBar(const QORPolyOverlayTriangle* triangle, const QORPolyOverla
   }
   if (marksFaces && sum != 0)
     triangle->GetFace()->flags |= QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
-  return Sign(sum);
-}
-
-/// For a bar of the operand on a bar of the tool, around which the tool is closed.
-int GetJumpAtToolBar(const QORPolyOverlayBar* bar, const QORPolyOverlayBar* tool, const EdgeTriangles& fan,
-                     const QORMathVector& direction) {
-  const QORMathVector along = (tool->end[1] - tool->end[0]).Normalized();
-  int sum = 0;
-  for (const OrientedTriangle& around : EdgeTriangles(bar)) {
-    const QORPolyOverlayPatch* patch = nullptr;
-    for (const OrientedTriangle& ofTool : fan)
-      if (!patch) patch = FindPatch(around, ofTool.GetTriangle());
-    const QORMathVector toApex = around.GetPosition(2) - bar->end[0];
-    const bool isBehind =
-        patch ? !AreNormalsOpposite(patch)
-              : GetMarkBesideBar(fan, toApex - along * (toApex * along)) == QORPolyOverlayFace::Inside;
-    const int left = GetLeft(around, bar, direction);
-    sum += isBehind ? left : -left;
-  }
   return Sign(sum);
 }
 
@@ -170,26 +135,12 @@ bool OperandSegmentJumpRule::OrientSegment(QORPolyOverlaySegment* segment, int& 
   } else {
     // The planes of single triangles do not tell inside from outside at an edge of the tool, so nothing is
     // marked.
-    const EdgeTriangles fan(tool->AsBar());
-    if (IsClosedAround(fan)) {
-      jump = GetJumpAtToolBar(own->AsBar(), tool->AsBar(), fan, direction);
-      return true;
-    }
-    for (const OrientedTriangle& around : fan)
+    for (const OrientedTriangle& around : EdgeTriangles(tool->AsBar()))
       jump += GetJumpOfBar(own->AsBar(), around.GetOrAddTriangle(), direction, /*marksFaces=*/false);
     jump = Sign(jump);
     return true;
   }
   return jump != 0;
-}
-
-bool OperandSegmentJumpRule::EndsChains(QORPolyOverlayPoint* point) {
-  bool isOnBorder = false, isInside = false;
-  for (const QORPolyOverlaySegment* segment : SegmentsAround(point))
-    (IsOnOperandBoundary(segment->GetSupport(0)) || IsOnOperandBoundary(segment->GetSupport(1)) ? isOnBorder
-                                                                                                : isInside) =
-        true;
-  return isOnBorder && isInside;
 }
 
 bool OperandSegmentJumpRule::CanDropDanglingChain(QORPolyOverlayPoint* point) {
