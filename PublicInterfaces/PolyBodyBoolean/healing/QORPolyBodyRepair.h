@@ -30,7 +30,8 @@ class QORProgressCallback;
 ///     options.SetWithPartitionning(false);     // and so do inner walls
 ///     options.SetContactTolerance(0.01);       // the width of the gaps
 ///     QORPolyBodyRepair repair(options);
-///     if (SUCCEEDED(repair.Run(body, nullptr, nullptr))) repair.GetResult(result);
+///     QORPolyBody* solid = nullptr;  // counted already
+///     if (SUCCEEDED(repair.Run(body, nullptr, nullptr))) repair.GetResult(solid);
 class QOR_EXPORT QORPolyBodyRepair {
  public:
   template <int Kind>
