@@ -66,7 +66,7 @@ class BlocSupplier {
   /// The convex hull of vertices of the mesh; empty when they lie in one plane.
   Block MakeHull(const std::vector<int>& vertices) const;
   /// The wall from the bar (a, b) up to (x, y), so many times, folded outwards.
-  void AddRubanQuad(int a, int b, int x, int y, int count, Block& block) const;
+  void AddRibbonQuad(int a, int b, int x, int y, int count, Block& block) const;
   void WriteBloc(const Block& block, const QORPolyCell* source);
   /// +1 when the triangle runs from a to b, else -1.
   int GetOrientation(int triangle, int a, int b) const;
@@ -90,7 +90,7 @@ class BlocSupplier {
   FPOffsetDirections _directions;
 
   std::vector<char> _isPrism;     ///< by triangle
-  std::vector<Bar> _rubanBars;    ///< those at a sharp vertex
+  std::vector<Bar> _ribbonBars;   ///< those at a sharp vertex
   std::vector<Bar> _twistedBars;  ///< the others, where prisms do not close each other
   std::map<int, NodeArcs> _arcs;  ///< by node
 };
@@ -103,7 +103,7 @@ class BlocSupplier::BarBlocBuilder {
   void Build();
 
  private:
-  void BuildRubanBar(Bar bar);
+  void BuildRibbonBar(Bar bar);
   /// At the edge of a blade the offset vertices of an end lie on nearly opposite sides. The arc between them
   /// may lean far towards the other end, or go around the bar on the wrong side, and would leave a pit. Such
   /// an end gets one more offset vertex, straight ahead.
@@ -112,7 +112,7 @@ class BlocSupplier::BarBlocBuilder {
   QORMathVector GetAheadOfBlade() const;
   void AddTwistedRibbon(Bar bar);
   /// Starts a bar: finds its triangles, their offset vertices, and the walls that the prisms among them need.
-  void CollectRubanEdges(Bar bar);
+  void CollectRibbonEdges(Bar bar);
   bool NeedsBloc() const;
   /// Rounds the block between the arcs of its ends, and hands its caps over to the nodes. Returns false, with
   /// nothing changed, when it would twist between them.
@@ -132,8 +132,8 @@ class BlocSupplier::BarBlocBuilder {
   // Of one bar.
   std::array<int, 2> _ends{};
   QORRawCollint _triangles;
-  std::array<std::vector<int>, 2> _sides;          ///< the offset vertices of each end, ascending
-  std::map<std::pair<int, int>, int> _rubanEdges;  ///< walls by their offset vertex at each end
+  std::array<std::vector<int>, 2> _sides;           ///< the offset vertices of each end, ascending
+  std::map<std::pair<int, int>, int> _ribbonEdges;  ///< walls by their offset vertex at each end
   Block _block;
   bool _hasRidge = false;                            ///< an end has an offset vertex straight ahead
   std::vector<std::pair<NodeTriangle*, int>> _caps;  ///< those taken out, by their arcs, with their counts

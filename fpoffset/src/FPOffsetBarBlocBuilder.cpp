@@ -1,11 +1,11 @@
 // The prisms over two neighbouring triangles share a wall at their bar, unless an end of the bar is sharp:
 // then the triangles may have different offset vertices there, and the prisms part. This file closes them.
-// Each gets its wall (a ribbon, *ruban* in names), and where the bar is convex, a block fills the wedge
+// Each gets its wall (a ribbon, *ribbon* in names), and where the bar is convex, a block fills the wedge
 // between them. It is the hull of the two ends and all their offset vertices, and is rounded by
 // `SubdivideBloc`.
 //
 // What two blocks would have in opposite orientations is never made: walls are only counted at first, in
-// `_rubanEdges`, so that those of a block and of a prism cancel. The triangles at the two ends of a block,
+// `_ribbonEdges`, so that those of a block and of a prism cancel. The triangles at the two ends of a block,
 // its *caps*, are left to the nodes, whose blocks share the same arcs. If these arcs are twisted against each
 // other, no convex surface lies between them, and the block keeps its caps.
 
@@ -51,16 +51,16 @@ bool Contains(const std::vector<int>& side, int vertex) {
 }  // namespace
 
 void BlocSupplier::BarBlocBuilder::Build() {
-  for (const Bar& bar : _supplier._rubanBars) BuildRubanBar(bar);
+  for (const Bar& bar : _supplier._ribbonBars) BuildRibbonBar(bar);
   std::vector<Bar>& twisted = _supplier._twistedBars;
   std::sort(twisted.begin(), twisted.end());
   twisted.erase(std::unique(twisted.begin(), twisted.end()), twisted.end());
   for (const Bar& bar : twisted) AddTwistedRibbon(bar);
 }
 
-void BlocSupplier::BarBlocBuilder::CollectRubanEdges(Bar bar) {
+void BlocSupplier::BarBlocBuilder::CollectRibbonEdges(Bar bar) {
   _ends = {bar.first, bar.second};
-  _sides = {}, _rubanEdges = {}, _block = {}, _hasRidge = false;
+  _sides = {}, _ribbonEdges = {}, _block = {}, _hasRidge = false;
   ThrowIfFailed(_supplier._operand.mesh->GetTriangleNeighborsOfBar(bar.first, bar.second, _triangles));
   for (const int triangle : _triangles) {
     int offset[2];
@@ -71,25 +71,25 @@ void BlocSupplier::BarBlocBuilder::CollectRubanEdges(Bar bar) {
         side.insert(std::lower_bound(side.begin(), side.end(), offset[end]), offset[end]);
     }
     if (_supplier._isPrism[triangle])
-      _rubanEdges[{offset[0], offset[1]}] +=
+      _ribbonEdges[{offset[0], offset[1]}] +=
           _supplier._side * _supplier.GetOrientation(triangle, _ends[0], _ends[1]);
   }
 }
 
 void BlocSupplier::BarBlocBuilder::WriteWithRibbons() {
-  for (const auto& [top, count] : _rubanEdges)
-    _supplier.AddRubanQuad(_ends[0], _ends[1], top.first, top.second, count, _block);
+  for (const auto& [top, count] : _ribbonEdges)
+    _supplier.AddRibbonQuad(_ends[0], _ends[1], top.first, top.second, count, _block);
   if (!_block.IsEmpty())
     _supplier.WriteBloc(_block, _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
 }
 
 void BlocSupplier::BarBlocBuilder::AddTwistedRibbon(Bar bar) {
-  CollectRubanEdges(bar);
+  CollectRibbonEdges(bar);
   WriteWithRibbons();
 }
 
-void BlocSupplier::BarBlocBuilder::BuildRubanBar(Bar bar) {
-  CollectRubanEdges(bar);
+void BlocSupplier::BarBlocBuilder::BuildRibbonBar(Bar bar) {
+  CollectRibbonEdges(bar);
   if (_sides[0].size() == 1 && _sides[1].size() == 1) return _supplier._twistedBars.push_back(bar);
   AddRidge();
   if (_hasRidge || NeedsBloc()) {
@@ -145,13 +145,13 @@ QORMathVector BlocSupplier::BarBlocBuilder::GetAheadOfBlade() const {
 // their planes are parallel. No convex surface lies between them then.
 bool BlocSupplier::BarBlocBuilder::RoundBetweenArcs() {
   const Block closed = _block;
-  const auto walls = _rubanEdges;
+  const auto walls = _ribbonEdges;
   if (!CaptureEndArcs()) return false;
   MoveBaseQuads();
   const QORPolyCell* const source = _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]);
   if (!_block.IsEmpty() && !_supplier.SubdivideBloc(_block, _ends[0], _ends[1], source)) {
     _block = closed;
-    _rubanEdges = walls;
+    _ribbonEdges = walls;
     return false;
   }
   for (const auto& [arc, count] : _caps) arc->count += count;
@@ -234,7 +234,7 @@ void BlocSupplier::BarBlocBuilder::MoveBaseQuads() {
                                    std::array{Corners{y, x, a}, Corners{a, b, y}}}) {
           if (_block.Count(halves[0]) != sign || _block.Count(halves[1]) != sign) continue;
           for (const Corners& half : halves) _block.Add(half, -sign);
-          _rubanEdges[{x, y}] += sign;
+          _ribbonEdges[{x, y}] += sign;
         }
 }
 

@@ -80,8 +80,8 @@ void BlocSupplier::AddTriangleBlocs() {
     _mesh.labels.SetLabel(triangle, {_mesh.labels.Get(triangle).solid, count});
     WriteBloc(block, _operand.map.GetTriangle(triangle));
   }
-  std::sort(_rubanBars.begin(), _rubanBars.end());
-  _rubanBars.erase(std::unique(_rubanBars.begin(), _rubanBars.end()), _rubanBars.end());
+  std::sort(_ribbonBars.begin(), _ribbonBars.end());
+  _ribbonBars.erase(std::unique(_ribbonBars.begin(), _ribbonBars.end()), _ribbonBars.end());
 }
 
 void BlocSupplier::AddPrism(int triangle) {
@@ -97,9 +97,9 @@ void BlocSupplier::AddPrism(int triangle) {
     int balance = 0;
     for (const int other : around) balance += GetOrientation(other, a, b);
     if (around.Size() == 1)
-      AddRubanQuad(a, b, top[k], top[(k + 1) % 3], _side, block);
+      AddRibbonQuad(a, b, top[k], top[(k + 1) % 3], _side, block);
     else if (_directions.GetDirectionCount(a) > 1 || _directions.GetDirectionCount(b) > 1)
-      _rubanBars.push_back(MakeBar(a, b));
+      _ribbonBars.push_back(MakeBar(a, b));
     else if (balance != 0)
       _twistedBars.push_back(MakeBar(a, b));
   }
@@ -113,7 +113,7 @@ Block BlocSupplier::MakeTriangleHull(int triangle) {
     const int a = base[k], b = base[(k + 1) % 3];
     vertices.push_back(_directions.GetOrAddOffsetVertex(a, triangle, _mesh));
     const bool isSmooth = _directions.GetDirectionCount(a) == 1 && _directions.GetDirectionCount(b) == 1;
-    (isSmooth ? _twistedBars : _rubanBars).push_back(MakeBar(a, b));
+    (isSmooth ? _twistedBars : _ribbonBars).push_back(MakeBar(a, b));
   }
   return MakeHull(vertices);
 }
@@ -197,7 +197,7 @@ Block BlocSupplier::MakeHull(const std::vector<int>& vertices) const {
   return block;
 }
 
-void BlocSupplier::AddRubanQuad(int a, int b, int x, int y, int count, Block& block) const {
+void BlocSupplier::AddRibbonQuad(int a, int b, int x, int y, int count, Block& block) const {
   if (count == 0) return;
   std::array q = count > 0 ? std::array{a, b, x, y} : std::array{b, a, y, x};
   const std::vector<QORMathPoint>& p = _mesh.points;

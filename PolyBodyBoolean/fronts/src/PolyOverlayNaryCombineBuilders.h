@@ -71,7 +71,7 @@ class BinaryBuilder final : public BooleanBodyBuilder {
 
   /// Numbers that are not known count as 0: a partition of space gives only the first operand any.
   HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override {
-    if (!IsUniformFace(face) && IsTriangleKept(face, triangle)) return S_FALSE;
+    if (!IsUniformFace(face) && !IsInPlay(face, triangle)) return S_FALSE;
     int back[2], front[2];
     for (const int operand : {0, 1}) {
       const Windings windings = GetWindings(face, triangle, operand);

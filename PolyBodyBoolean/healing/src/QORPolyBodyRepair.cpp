@@ -72,7 +72,7 @@ bool LacksSheet(const QORPolyBodyOverlay& overlay, double width) {
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       unsigned back = 0, front = 0;
       PolyOverlay::GetTriangleSideVolumes(face, triangle, back, front);
-      if (PolyOverlay::IsTriangleEnabled(face, triangle) || PolyOverlay::IsTriangleKept(face, triangle) ||
+      if (PolyOverlay::IsTriangleEnabled(face, triangle) || !PolyOverlay::IsInPlay(face, triangle) ||
           back != PolyOverlay::OuterVolume || front != PolyOverlay::OuterVolume)
         continue;
       QORMathPoint a, b, c;

@@ -48,7 +48,7 @@ int ClassifyForClipping(Face* face, int triangle, const int back[2], const int f
 
 /// The same with the numbers that the overlay has now.
 int ClassifyForClipping(Face* face, int triangle, int& position) {
-  if (IsTriangleKept(face, triangle)) return 0;
+  if (!IsInPlay(face, triangle)) return 0;
   int back[2] = {0, 0}, front[2] = {0, 0};
   for (const int operand : {0, 1})
     GetTriangleSecondAndTotalWN(face, triangle, operand, back[operand], front[operand]);
@@ -68,7 +68,7 @@ class Extractor final : public OperandsBodyBuilder {
   }
 
   HRESULT ClassifyTriangle(Face* face, int triangle, int& side, int& position) const override {
-    if (!IsUniformFace(face) && IsTriangleKept(face, triangle)) return S_FALSE;
+    if (!IsUniformFace(face) && !IsInPlay(face, triangle)) return S_FALSE;
     const Windings body = GetWindings(face, triangle, 0), solid = GetWindings(face, triangle, 1);
     const int back[2] = {body.back, solid.back}, front[2] = {body.GetFront(), solid.GetFront()};
     side = ClassifyForClipping(face, triangle, back, front, position);
@@ -137,7 +137,7 @@ bool IsOp0InsideOp1(const QORPolyBodyOverlay& overlay) {
   return SUCCEEDED(ForEachTriangleOrWhole(overlay, [](Face* face, int triangle) {
     int position = Exterior;
     const bool isInResult = ClassifyForClipping(face, triangle, position) != 0;
-    return IsTriangleKept(face, triangle) || isInResult == (face->operand->index == 0) ? S_OK : E_FAIL;
+    return !IsInPlay(face, triangle) || isInResult == (face->operand->index == 0) ? S_OK : E_FAIL;
   }));
 }
 

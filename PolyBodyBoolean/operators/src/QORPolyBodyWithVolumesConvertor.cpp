@@ -25,7 +25,7 @@ HRESULT AddFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face, QO
   // By the regions at the back and in front.
   std::map<std::pair<unsigned, unsigned>, std::vector<int>> pieces;
   for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-    if (!IsTriangleKept(face, triangle))
+    if (IsInPlay(face, triangle))
       pieces[{GetTriangleBackVolume(face, triangle), GetTriangleFrontVolume(face, triangle)}].push_back(
           triangle);
   for (const auto& [regions, triangles] : pieces) {

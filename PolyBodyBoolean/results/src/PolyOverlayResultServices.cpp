@@ -172,7 +172,7 @@ bool IsNotOnActiveFace(const QORPolyBodyOverlay& overlay, const Tip& tip, FaceTr
   if (!tree) return true;
 
   const QORMathPoint position = GetTipHandlePosition(overlay, tip);
-  const auto isInPlay = [&](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); };
+  const auto isInPlay = [&](const Triangle& triangle) { return IsInPlay(overlay, triangle); };
   Triangle below;
   QORMathPoint corners[3];
   if (FindTriangleBelowPoint(*tree, position, below, isInPlay) != S_OK ||

@@ -61,7 +61,7 @@ QORPolyOverlayBodyBuilder::QORPolyOverlayBodyBuilder(QORPolyBodyOverlay& overlay
     : _assembly(overlay),
       _transformation(transformation),
       _debug(debug),
-      _triangleTest([&overlay](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); }),
+      _triangleTest([&overlay](const Triangle& triangle) { return IsInPlay(overlay, triangle); }),
       _removeSmallCells(removeSmallCells && overlay.GetOptions().GetGMTolerance()),
       _useVertexAndEdgeBuilder(overlay.GetOptions().DoIterativeConstruction()) {
   if (observer && _removeSmallCells)

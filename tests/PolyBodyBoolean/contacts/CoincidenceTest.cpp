@@ -147,8 +147,7 @@ void CheckAgainstSearch(QORPolyBodyOverlay& overlay) {
 
 int CountOutOfPlay(const QORPolyBodyOverlay& overlay) {
   int count = 0;
-  for (const TriangleKey& key : PolyOverlay::OverlayFaceIterator(overlay))
-    count += IsTriangleKept(overlay, key);
+  for (const TriangleKey& key : PolyOverlay::OverlayFaceIterator(overlay)) count += !IsInPlay(overlay, key);
   return count;
 }
 
@@ -171,7 +170,7 @@ TEST(Coincidence, ClustersAreTheGroupsOfEqualPlacesInEveryOrderOfTheLists) {
       if (places.size() != 3) continue;
       const TriangleKey first = *equal.begin();
       for (const TriangleKey& key : equal) {
-        ASSERT_EQ(IsTriangleKept(*overlay, key), key != first);
+        ASSERT_EQ(IsInPlay(*overlay, key), key == first);
         const int operand = overlay->GetFace(key.cellId)->operand->index;
         ASSERT_EQ(PolyOverlay::GetTriangleFirstWN(overlay->GetFace(first.cellId), first.triangle, operand),
                   NormalOf(*overlay, first) * NormalOf(*overlay, key));

@@ -45,7 +45,7 @@ class CutSolids {
   Soup GetOperand(int index) const {
     Soup soup;
     for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(*overlay)) {
-      if (PolyOverlay::IsTriangleKept(*overlay, key)) continue;
+      if (!PolyOverlay::IsInPlay(*overlay, key)) continue;
       const int jump = PolyOverlay::GetTriangleFirstWN(overlay->GetFace(key.cellId), key.triangle, index);
       const int first = static_cast<int>(soup.points.size());
       soup.points.resize(first + 3);

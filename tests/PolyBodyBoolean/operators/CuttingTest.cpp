@@ -153,7 +153,7 @@ TEST(Passes, RebuildPatchesWhenNoSearchFollows) {
     ASSERT_TRUE(solids.Agree()) << i;
     std::set<std::set<std::array<double, 3>>> inPlay;
     for (const TriangleKey& key : PolyOverlay::OverlayFaceIterator(*solids.overlay)) {
-      if (PolyOverlay::IsTriangleKept(*solids.overlay, key)) continue;
+      if (!PolyOverlay::IsInPlay(*solids.overlay, key)) continue;
       QORMathPoint p[3];
       PolyOverlay::GetTrianglePositions(*solids.overlay, key, p);
       ASSERT_TRUE(
@@ -326,7 +326,7 @@ TEST(CleanUps, DoubleTrianglesCancelAndFlatOnesLeaveThePlay) {
   CutSolids solids({soup});
   QORPolyOverlayFace* face = solids.overlay->GetOperand(0)->faces[0];
   ASSERT_EQ(PolyOverlay::CheckOperandFaceMeshes(*solids.overlay, 0, false), S_OK);
-  EXPECT_TRUE(PolyOverlay::IsTriangleKept(face, 1));
+  EXPECT_FALSE(PolyOverlay::IsInPlay(face, 1));
   EXPECT_EQ(CountTriangles(*solids.overlay, 0), 15);
   EXPECT_EQ(PolyOverlay::GetTriangleFirstWN(face, 15, 0), 0);
 

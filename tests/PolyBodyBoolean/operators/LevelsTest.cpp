@@ -838,7 +838,7 @@ TEST(Decimator, LeavesTheCornersOfTrianglesThatWereForcedOutOfPlay) {
         i % 4 != 0 ? 4 : 0;  // where none is forced out, there is always something to decimate
     for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(overlay)) {
       ++nbBefore;
-      if (PolyOverlay::IsTriangleKept(overlay, key) || UniformInt(random, 0, 9) >= nbTenths) continue;
+      if (!PolyOverlay::IsInPlay(overlay, key) || UniformInt(random, 0, 9) >= nbTenths) continue;
       PolyOverlay::SetTriangleForced(overlay.GetFace(key.cellId), key.triangle);
       PolyOverlay::GetTrianglePositions(overlay, key, forced[key].data());
     }

@@ -56,7 +56,7 @@ AssertionResult Propagate(const OverlayPtr& overlay, std::vector<Probe>& probes)
     QORMathPoint p[3];
     GetTrianglePositions(*overlay, key, p);
     const QORMathVector normal = (p[1] - p[0]) ^ (p[2] - p[0]);
-    if (IsTriangleKept(*overlay, key) || normal.Norm() < smallestArea) continue;
+    if (!IsInPlay(*overlay, key) || normal.Norm() < smallestArea) continue;
     const QORMathPoint middle = p[0] * 0.31 + p[1] * 0.33 + p[2] * 0.36;
     const QORMathVector step = normal * (offset / normal.Norm());
     Probe back = {middle + step, {}, GetTriangleBackVolume(*overlay, key)};

@@ -223,16 +223,15 @@ TEST(TriangleState, TheTableTakesOverFromTheFaceAtItsFirstWrite) {
   EXPECT_EQ(wns, (std::vector{0, -1}));
   EXPECT_EQ(face->states->UpdateWN(5, 1, 3), E_FAIL);
   EXPECT_EQ(GetTriangleOrientedFirstWN(face, 5, 1), -1);
-  EXPECT_FALSE(GetTriangleSideFlag(face, 4, 1) || IsTriangleKept(face, 5) ||
-               IsTriangleKeptNotForced(face, 6));
-  EXPECT_TRUE(IsTriangleKept(face, 6));
+  EXPECT_FALSE(GetTriangleSideFlag(face, 4, 1) || !IsInPlay(face, 5) || IsTriangleKeptNotForced(face, 6));
+  EXPECT_FALSE(IsInPlay(face, 6));
 
   // A new triangle gets the row of a removed one, but nothing of its state.
   int corners[3], added = 0;
   face->RebuildEditableMesh()->GetTriangle(6, corners);
   face->mesh->RemoveTriangle(6);
   face->mesh->AddTriangle(corners[0], corners[1], corners[2], added);
-  EXPECT_FALSE(IsTriangleKept(face, added));
+  EXPECT_TRUE(IsInPlay(face, added));
   EXPECT_EQ(face->rows->GetCapacity(), 12);
 
   FiliationList filiation;

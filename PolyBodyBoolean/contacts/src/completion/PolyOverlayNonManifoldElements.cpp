@@ -48,7 +48,7 @@ void FindCrowdedBars(QORPolyOverlayFace* face, int vertex, std::vector<Bar>& bar
   Poly::SmallVector<int, 32> ends;
   for (const int triangle : GetTrianglesAtVertex(face, vertex)) {
     int corners[3];
-    if (IsTriangleKept(face, triangle) || FAILED(face->mesh->GetTriangle(triangle, corners))) continue;
+    if (!IsInPlay(face, triangle) || FAILED(face->mesh->GetTriangle(triangle, corners))) continue;
     for (const int corner : corners)
       if (corner > vertex) ends.push_back(corner);
   }

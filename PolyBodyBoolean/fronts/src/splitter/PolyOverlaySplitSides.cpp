@@ -78,7 +78,7 @@ bool SplitSides::IsEnabledAndActif(Face* face, int triangle) const {
 
 void SplitSides::ForEach(const Filter& filter, const std::function<void(Face*, int)>& action) {
   ForEachTriangleOrWhole(_overlay, [&](Face* face, int triangle) {
-    if (!IsTriangleKept(face, triangle) && (!filter || filter(face, triangle))) action(face, triangle);
+    if (IsInPlay(face, triangle) && (!filter || filter(face, triangle))) action(face, triangle);
     return S_OK;
   });
 }
@@ -362,7 +362,7 @@ HRESULT SplitSides::RemoveSmallElements(int side, const Filter& filter) {
 HRESULT SplitSides::UpdateMultForWNConsistency(const Filter& filter) {
   std::map<int, SideInfo> counts;
   const auto isInPlay = [&](Face* face, int triangle) {
-    return !IsTriangleKept(face, triangle) && filter(face, triangle);
+    return IsInPlay(face, triangle) && filter(face, triangle);
   };
   const HRESULT code = GetVolumesSurfaceSideInfo(
       _overlay, _tool, isInPlay, [](unsigned volume) { return volume; }, counts);

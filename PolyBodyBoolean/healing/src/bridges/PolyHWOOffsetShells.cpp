@@ -241,7 +241,7 @@ HRESULT OffsetContactBorderDetector::AddShellContact(const QORPolyBodyOverlay& s
     const QORPolyOverlayFace& face = *shells.GetFace(contact.sides[side].cellId);
     const ShellOrigin origin = pair[side]->GetOrigin(face, contact.sides[side].number);
     if (origin.triangle.triangle == 0) return E_FAIL;
-    if (IsTriangleKept(*pair[side]->source->overlay, origin.triangle)) return S_OK;
+    if (!IsInPlay(*pair[side]->source->overlay, origin.triangle)) return S_OK;
     segment.triangles[side] = origin.triangle;
     for (const int end : {0, 1}) {
       const int count = points[end].place.GetKind(side),

@@ -113,7 +113,7 @@ HRESULT TurnTrianglesOutwards(const QORPolyBodyOverlay& overlay) {
   FiliationList sheets;
   for (const Triangle& triangle : OverlayFaceIterator(overlay)) {
     std::array<QORMathPoint, 3> corners;
-    if (IsTriangleKept(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners.data())))
+    if (!IsInPlay(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners.data())))
       continue;
     const auto add = [&](int sheet, int turn) {
       copies.push_back({triangle, sheet, turn});
@@ -162,8 +162,7 @@ HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
   std::vector<QORMathPoint> points;
   for (const Triangle& triangle : OverlayFaceIterator(overlay)) {
     QORMathPoint corners[3];
-    if (IsTriangleKept(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners)))
-      continue;
+    if (!IsInPlay(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners))) continue;
     // Copies on the same vertices are one triangle already, which has a list.
     QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
     FiliationList sheets;

@@ -75,7 +75,7 @@ int CountOddSides(QORPolyOverlayFace* face, int triangle) {
     const EdgeOrbit orbit(face, vertices[side], vertices[(side + 1) % 3]);
     count += std::count_if(orbit.begin(), orbit.end(),
                            [](const OrientedTriangle& around) {
-                             return !IsTriangleKept(around.face, around.triangle) &&
+                             return IsInPlay(around.face, around.triangle) &&
                                     IsPermanentRef(around.face, around.triangle);
                            }) %
              2;

@@ -101,7 +101,7 @@ HRESULT FindExactContacts(QORPolyBodyOverlay& overlay,
   const QORBVHNodeConst* const root = tree->GetRoot();
   if (!root) return S_OK;
 
-  const auto isInPlay = [&](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); };
+  const auto isInPlay = [&](const Triangle& triangle) { return IsInPlay(overlay, triangle); };
   Poly::Overlay::TriangleContactOperator search(overlay);
   search.SetFilter([&](const Triangle& a, const Triangle& b) { return isInPlay(a) && isInPlay(b); });
   std::vector<Triangle> none;
@@ -152,7 +152,7 @@ HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triang
   if (triangles.IsEmpty()) return ReportDone(progress);
   std::vector<Triangle> inPlay;
   for (const Triangle& triangle : triangles)
-    if (!IsTriangleKept(overlay, triangle)) inPlay.push_back(triangle);
+    if (IsInPlay(overlay, triangle)) inPlay.push_back(triangle);
 
   constexpr int LeastShareForWholeTree = 16;
   HRESULT code = S_OK;
@@ -172,7 +172,7 @@ HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triang
   search.MaxNbContacts = mostContacts;
   // A pair of two given triangles is found from the smaller one.
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
-    return !IsTriangleKept(overlay, b) && (a < b || !triangles.Contains(b));
+    return IsInPlay(overlay, b) && (a < b || !triangles.Contains(b));
   });
   search.SetContactCallback([&](ContactRecord& contact) {
     SnapToBorders(contact);

@@ -58,7 +58,7 @@ class HealingRun::ResultBuilder final : public QORPolyOverlayOperatorBodyBuilder
   bool IsUniformFace(const QORPolyOverlayFace*) const override { return false; }
 
   HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override {
-    if (IsTriangleKept(face, triangle)) return S_FALSE;
+    if (!IsInPlay(face, triangle)) return S_FALSE;
     bool isInterior = false;
     side = !_engine.IsFaceKept(*face, triangle, &isInterior) ? 0
            : GetTriangleFirstWNOrSign(face, triangle, 0) > 0 ? 1
@@ -159,7 +159,7 @@ HRESULT HealingRun::CheckNothingIsLost() {
   const auto hasTriangleLeft = [&](const QORPolyOverlayFace* face) {
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       hadTriangles = true;
-      if (!IsTriangleKept(face, triangle) && IsFaceKept(*face, triangle, nullptr)) return true;
+      if (IsInPlay(face, triangle) && IsFaceKept(*face, triangle, nullptr)) return true;
     }
     return false;
   };

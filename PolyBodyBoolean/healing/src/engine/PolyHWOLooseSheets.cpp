@@ -232,7 +232,7 @@ void ForEachTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit) {
 
 /// Returns true for a triangle that stands in the outer space, unless it is a wall whose two sides are one.
 bool IsLooseSheet(QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-  if (back != OuterVolume || front != OuterVolume || IsTriangleKept(face, triangle) ||
+  if (back != OuterVolume || front != OuterVolume || !IsInPlay(face, triangle) ||
       !IsPermanentRef(face, triangle))
     return false;
   const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
@@ -267,7 +267,7 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const u
   SheetBars bars(sheets);
   std::vector<SheetTriangle> outside = sheets;
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (back == front || IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle)) return;
+    if (back == front || !IsInPlay(face, triangle) || !IsPermanentRef(face, triangle)) return;
     SheetTriangle side(face, triangle);
     const bool isOutside = back == OuterVolume || front == OuterVolume;
     side.isLid = isOutside && IsOnlyLid(face, triangle, lids);

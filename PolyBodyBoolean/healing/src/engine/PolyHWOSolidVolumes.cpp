@@ -37,7 +37,7 @@ void ForEachWallTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       unsigned back = 0, front = 0;
       GetTriangleSideVolumes(face, triangle, back, front);
-      if (back != front && !IsTriangleKept(face, triangle)) visit(face, triangle, back, front);
+      if (back != front && IsInPlay(face, triangle)) visit(face, triangle, back, front);
     }
 }
 

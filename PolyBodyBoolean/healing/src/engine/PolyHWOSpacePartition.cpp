@@ -43,7 +43,7 @@ HRESULT ComputeExternalHullFrom3DPartition(QORPolyBodyOverlay& overlay) {
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       unsigned back = 0, front = 0;
       GetTriangleSideVolumes(face, triangle, back, front);
-      if (IsTriangleKept(face, triangle) || (back != front && back != OuterVolume && front != OuterVolume))
+      if (!IsInPlay(face, triangle) || (back != front && back != OuterVolume && front != OuterVolume))
         continue;
       const int jump = (back == OuterVolume) - (front == OuterVolume);
       if (face->IsUntouched())
@@ -70,7 +70,7 @@ bool HasLostVolume(const QORPolyBodyOverlay& overlay) {
   double all = 0, loose = 0;
   for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      if (IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle)) continue;
+      if (!IsInPlay(face, triangle) || !IsPermanentRef(face, triangle)) continue;
       const double area = GetTriangleArea(face, triangle);
       all += area;
       unsigned back = 0, front = 0;

@@ -32,7 +32,7 @@ void WriteWindingNumbers(QORPolyBodyOverlay& overlay, int operand, const IsSolid
       continue;
     }
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      if (IsTriangleKept(face, triangle)) continue;
+      if (!IsInPlay(face, triangle)) continue;
       unsigned back = 0, front = 0;
       GetTriangleSideVolumes(face, triangle, back, front);
       SetTriangleFirstWN(face, triangle, isSolid(front) - isSolid(back), operand);
@@ -60,7 +60,7 @@ HRESULT HealSolidMultAndComputeWN(QORPolyBodyOverlay& overlay, int operand) {
 
   WNBuilder builder(overlay, operand);
   builder._filter = [operand](const QORPolyOverlayFace& face, int triangle) {
-    return !IsTriangleKept(&face, triangle) &&
+    return IsInPlay(&face, triangle) &&
            HasOperandInFiliation(const_cast<QORPolyOverlayFace*>(&face), triangle, operand);
   };
   QORPolyOverlayWNPropagator propagator(overlay, nullptr);

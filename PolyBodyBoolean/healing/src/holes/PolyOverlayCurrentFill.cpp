@@ -30,8 +30,7 @@ std::optional<Triangle> FindNextInSheet(QORPolyOverlayFace* face, int triangle, 
   std::vector<OrientedTriangle> others;
   QORMathVector way;
   for (const OrientedTriangle& around : EdgeOrbit(face, from, to)) {
-    if (IsTriangleKept(around.face, around.triangle) || !IsPermanentRef(around.face, around.triangle))
-      continue;
+    if (!IsInPlay(around.face, around.triangle) || !IsPermanentRef(around.face, around.triangle)) continue;
     if (around.face == face && around.triangle == triangle)
       way = GetWayFromBar(around);
     else

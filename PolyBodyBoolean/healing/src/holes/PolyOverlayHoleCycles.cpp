@@ -129,8 +129,7 @@ bool GetUniqueTriangle(const QORPolyBodyOverlay& overlay, const Tip& a, const Ti
   IterateThroughPermanentTriangles(
       overlay, GetPermanentRefKey(overlay, a), [&](QORPolyOverlayFace* face, int number, const int*) {
         Tip tips[3];
-        if (IsTriangleKept(face, number) || FAILED(GetTrianglePermanentRefKeys(face, number, tips)))
-          return S_OK;
+        if (!IsInPlay(face, number) || FAILED(GetTrianglePermanentRefKeys(face, number, tips))) return S_OK;
         if (tips[0] != other && tips[1] != other && tips[2] != other) return S_OK;
         triangle = Triangle(face, number);
         ++count;

@@ -57,8 +57,7 @@ std::vector<Bar> CollectBranchingBars(const QORPolyBodyOverlay& overlay) {
 std::vector<OrientedTriangle> GetSkinAround(const QORPolyBodyOverlay& overlay, const Bar& bar) {
   std::vector<OrientedTriangle> skin;
   for (const OrientedTriangle& around : EdgeOrbit(overlay, bar))
-    if (!IsTriangleKept(around.face, around.triangle) &&
-        GetTriangleFirstWN(around.face, around.triangle, 0) != 0)
+    if (IsInPlay(around.face, around.triangle) && GetTriangleFirstWN(around.face, around.triangle, 0) != 0)
       skin.push_back(around);
   return skin;
 }
@@ -159,7 +158,7 @@ HRESULT RemoveWrongSkin(QORPolyBodyOverlay& overlay) {
 class PairCollector final : public TrianglePairOperator {
  public:
   HRESULT Process(const FaceTrianglePair& pair) override {
-    const auto isKept = [&](int side) { return IsTriangleKept(pair.faces[side], pair.triangles[side]); };
+    const auto isKept = [&](int side) { return !IsInPlay(pair.faces[side], pair.triangles[side]); };
     if (!isKept(0) && !isKept(1))
       pairs.push_back(std::minmax(Triangle(pair.faces[0], pair.triangles[0]),
                                   Triangle(pair.faces[1], pair.triangles[1])));

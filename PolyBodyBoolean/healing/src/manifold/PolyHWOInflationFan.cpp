@@ -42,7 +42,7 @@ bool NMCurveMFan::Turn(const Tip& tip, Triangle& triangle, Tip& outer) const {
   std::vector<Triangle> others;
   for (const OrientedTriangle& around :
        EdgeOrbit(corners.face, corners.vertices[corners.Find(tip)], corners.vertices[corners.Find(outer)]))
-    if (around.GetKey() != triangle && !IsTriangleKept(around.face, around.triangle) &&
+    if (around.GetKey() != triangle && IsInPlay(around.face, around.triangle) &&
         GetTriangleFirstWN(around.face, around.triangle, 0) != 0)
       others.push_back(around.GetKey());
   if (others.size() != 1) return false;

@@ -44,8 +44,7 @@ using Blades = Poly::SmallVector<Blade, 12>;
 Blades GetBlades(const QORPolyBodyOverlay& overlay, const TipTriangleIterator& triangles) {
   Blades blades;
   for (const OrientedTriangle& around : triangles) {
-    if (IsTriangleKept(around.face, around.triangle) || !IsPermanentRef(around.face, around.triangle))
-      continue;
+    if (!IsInPlay(around.face, around.triangle) || !IsPermanentRef(around.face, around.triangle)) continue;
     Blade blade;
     blade.key = around.GetKey();
     for (int i = 0; i < 2; ++i) {

@@ -41,7 +41,7 @@ HRESULT OffsetFirstContactDetection::InitializePatchRecords() {
 
   for (const Key& triangle : triangles)
     if (const int rank = GetRank(triangle);
-        (rank < count - 1 || rank == _ranks[0]) && !PolyOverlay::IsTriangleKept(_overlay, triangle))
+        (rank < count - 1 || rank == _ranks[0]) && PolyOverlay::IsInPlay(_overlay, triangle))
       _searchers.push_back(triangle);
   return PolyOverlay::GetTriangleKDTree(_overlay)
              ? _overlay.UpdateKDTrees(PolyOverlay::ApplyChangesAndRebuild)
@@ -58,7 +58,7 @@ HRESULT OffsetFirstContactDetection::InitiliazeNormalAndGeoLayer() {
 }
 
 bool OffsetFirstContactDetection::IsSearched(const Key& a, const Key& b) const {
-  if ((excludesSameCell && a.cellId == b.cellId) || PolyOverlay::IsTriangleKept(_overlay, b)) return false;
+  if ((excludesSameCell && a.cellId == b.cellId) || !PolyOverlay::IsInPlay(_overlay, b)) return false;
   const int first = GetRank(a), second = GetRank(b);
   return first < second || (first == second && first == _ranks[0] && a < b);
 }

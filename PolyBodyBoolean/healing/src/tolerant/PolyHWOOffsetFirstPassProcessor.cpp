@@ -130,7 +130,7 @@ HRESULT OffsetFirstPassProcessor::UpdateFilter(ElementsList& elements) {
 }
 
 bool OffsetFirstPassProcessor::IsInPlay(const Key& triangle) const {
-  return _overlay.GetFace(triangle.cellId) && !IsTriangleKept(_overlay, triangle) &&
+  return _overlay.GetFace(triangle.cellId) && PolyOverlay::IsInPlay(_overlay, triangle) &&
          IsPermanentRef(_overlay, triangle);
 }
 

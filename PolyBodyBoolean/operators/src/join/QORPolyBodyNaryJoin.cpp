@@ -91,8 +91,7 @@ void TurnOutwards(const QORPolyBodyOverlay& overlay) {
   for (const QORPolyOverlayFace* const face : CollectFaceCells(overlay))
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       auto& [a, b, c] = triangles.emplace_back();
-      if (!IsTriangleKept(face, triangle))
-        Poly::ThrowIfFailed(face->mesh->GetTrianglePoints(triangle, a, b, c));
+      if (IsInPlay(face, triangle)) Poly::ThrowIfFailed(face->mesh->GetTrianglePoints(triangle, a, b, c));
       if (GetTriangleOrientation(face, triangle) < 0) std::swap(b, c);
     }
   const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
@@ -113,7 +112,7 @@ void TurnOutwards(const QORPolyBodyOverlay& overlay) {
 int GetCommonOrientation(QORPolyOverlayFace* face) {
   int common = 0;
   const HRESULT code = ForEachTriangleOrWhole(face, [&](QORPolyOverlayFace*, int triangle) {
-    if (IsTriangleKept(face, triangle)) return S_OK;
+    if (!IsInPlay(face, triangle)) return S_OK;
     const int orientation = GetTriangleOrientation(face, triangle);
     if (common == -orientation) return E_ABORT;
     common = orientation;
@@ -125,7 +124,7 @@ int GetCommonOrientation(QORPolyOverlayFace* face) {
 HRESULT RebuildFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face) {
   bool hasTriangles = false;
   for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-    if (IsTriangleKept(face, triangle) || !IsTriangleFreeOfLinkedTips(face, triangle)) continue;
+    if (!IsInPlay(face, triangle) || !IsTriangleFreeOfLinkedTips(face, triangle)) continue;
     int vertices[3];
     face->mesh->GetTriangle(triangle, vertices);
     builder.AddTriangle(triangle, vertices, GetTriangleOrientation(face, triangle));

@@ -164,7 +164,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFr
     bool isFirst = true;
     if (!hasCells) return true;
     IterateThroughPermanentMateTriangles(_overlay, triangle, [&](const Triangle& mate, int) {
-      isFirst = isFirst && !(mate < triangle && IsOfSolid(mate) && !IsTriangleKept(_overlay, mate));
+      isFirst = isFirst && !(mate < triangle && IsOfSolid(mate) && IsInPlay(_overlay, mate));
       return S_OK;
     });
     return isFirst;

@@ -225,7 +225,7 @@ void ForEachInPlay(const QORPolyBodyOverlay& overlay, const Take& take) {
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
     for (QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        if (IsTriangleKept(face, triangle)) continue;
+        if (!IsInPlay(face, triangle)) continue;
         take(face, triangle);
         if (face->IsUntouched()) break;
       }
@@ -285,7 +285,7 @@ Places FindPlaces(const QORPolyBodyOverlay& overlay, double leastWidth) {
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
     for (QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-        if (!IsTriangleKept(face, triangle)) places.Add(overlay, face, triangle, leastWidth);
+        if (IsInPlay(face, triangle)) places.Add(overlay, face, triangle, leastWidth);
   return places;
 }
 

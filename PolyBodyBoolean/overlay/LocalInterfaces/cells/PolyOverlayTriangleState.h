@@ -21,6 +21,11 @@ namespace PolyOverlay {
 /// coinciding triangle, is flat, or has been forced out.
 bool IsTriangleKept(const QORPolyOverlayFace* face, int triangle);
 bool IsTriangleKept(const QORPolyBodyOverlay& overlay, const Triangle& key);
+/// Returns true if it is in play. Also for a triangle of a face that is no longer there.
+inline bool IsInPlay(const QORPolyOverlayFace* face, int triangle) { return !IsTriangleKept(face, triangle); }
+inline bool IsInPlay(const QORPolyBodyOverlay& overlay, const Triangle& key) {
+  return !IsTriangleKept(overlay, key);
+}
 /// Returns true if it is absorbed or flat.
 bool IsTriangleKeptNotForced(const QORPolyOverlayFace* face, int triangle);
 /// Returns true if it has been forced out of play, or has no face.

@@ -209,7 +209,7 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
   unsigned back = 0, front = 0;               ///< the volumes on both sides, from 1; 0 while unknown
   QORPolyFace* resultTag = nullptr;           ///< the result face, when the face went into it whole
   int filiation[2] = {-1, 1};                 ///< the counts of its `PolyOverlay::FiliationEntry`
-  bool kept = false;                          ///< out of play, see `PolyOverlay::IsTriangleKept`
+  bool kept = false;                          ///< out of play, see `PolyOverlay::IsInPlay`
   bool reversed = false;
   bool enabled = true;
   int resultSide = 0;

@@ -81,7 +81,7 @@ Triangle GetPermanentRefKey(const QORPolyBodyOverlay& overlay, const Triangle& k
 
 Triangle GetPermanentRefKeyOfTriangle(QORPolyOverlayFace* face, int triangle) {
   QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
-  if (!record || !record->patches || IsTriangleKept(face, triangle)) return Triangle(face->id, triangle);
+  if (!record || !record->patches || !IsInPlay(face, triangle)) return Triangle(face->id, triangle);
   return FindReference<Triangle>(record).first;
 }
 

@@ -157,7 +157,7 @@ bool IsBorderPermanentContact(const QORPolyBodyOverlay& overlay, const Bar& key)
   Triangle first;
   for (const OrientedTriangle& around : ListAroundBar(overlay, key, false)) {
     const Triangle reference = GetPermanentRefKeyOfTriangle(around.face, around.triangle);
-    if (reference == first || IsTriangleKept(overlay, reference)) continue;
+    if (reference == first || !IsInPlay(overlay, reference)) continue;
     if (!first.IsNull()) return false;  // two are enough
     first = reference;
   }

@@ -112,7 +112,7 @@ bool HasFewerThanTwoFaceSides(const QORPolyOverlayTip* a, const QORPolyOverlayTi
 bool HasFewerThanTwoUnkeptTrianglesAround(const QORPolyBodyOverlay& overlay, const Bar& key) {
   int nbInPlay = 0;
   for (const OrientedTriangle& around : EdgeOrbit(overlay, key))
-    nbInPlay += !IsTriangleKept(around.face, around.triangle);
+    nbInPlay += IsInPlay(around.face, around.triangle);
   return nbInPlay < 2;
 }
 

@@ -24,6 +24,9 @@ void SeedFaceWindingNumber(QORPolyOverlayFace* face, int windingNumber);
 /// Fixes it at the back of one triangle. Fails when it is known to be another.
 HRESULT UpdateOtherOperandWN(QORPolyOverlayFace* face, int triangle, int windingNumber);
 int GetOtherOperandSecondWN(const QORPolyOverlayFace* face, int triangle);
+/// The rules of tolerant booleans keep their choice in that number. Returns 1 for a triangle that they have
+/// chosen for the result, -1 for one that is turned over there, and 0 for all others.
+int GetChosenSide(const QORPolyOverlayFace* face, int triangle);
 
 /// These write the numbers of operands 0 and 1: in front, at the back, and the jumps. They fail, and write
 /// nothing, when the face has nowhere to keep them.

@@ -65,7 +65,7 @@ HRESULT ConnexeTrianglesPatchLayerInfo::Visit(int patch, TriangleCallback callba
   if (!Exists(patch) || !_patches[patch].isActive || !_patches[patch].seedFace) return S_OK;
 
   const auto isInPatch = [&](QORPolyOverlayFace* face, int triangle) {
-    return !IsTriangleKept(face, triangle) && GetPatchOf(Triangle(face, triangle)) == patch;
+    return IsInPlay(face, triangle) && GetPatchOf(Triangle(face, triangle)) == patch;
   };
   const PropagatorAroundBars::Process process = PushCrossedTriangles;
   TrianglePropagator flood(

@@ -164,8 +164,7 @@ void FillPatches(const QORPolyBodyOverlay& overlay, NumberedTriangles triangles,
 TriangleFilter MakeTriangleFilter(const CellPredicate& cells, const FacePredicate& faces, bool useWinding) {
   return [&cells, &faces, useWinding](QORPolyOverlayFace& face, int triangle) {
     return (!useWinding || GetTriangleFirstWN(&face, triangle, 0) != 0) && (!cells || cells(face)) &&
-           (!faces || faces(face, triangle)) && !IsTriangleKept(&face, triangle) &&
-           IsPermanentRef(&face, triangle);
+           (!faces || faces(face, triangle)) && IsInPlay(&face, triangle) && IsPermanentRef(&face, triangle);
   };
 }
 

@@ -51,7 +51,7 @@ HRESULT TrianglePatchLayerLocal::Visit(int patch, FunctionRef<HRESULT(const Tria
   const FreshFloodMarks marks(_overlay);
   if (!IsActive(patch)) return S_OK;
   const auto isInPatch = [&](QORPolyOverlayFace* face, int triangle) {
-    return !IsTriangleKept(face, triangle) && GetPatchOf(Triangle(face, triangle)) == patch;
+    return IsInPlay(face, triangle) && GetPatchOf(Triangle(face, triangle)) == patch;
   };
   const PropagatorAroundBars::Process process = PushEachCrossedTriangle;
   TrianglePropagator flood(

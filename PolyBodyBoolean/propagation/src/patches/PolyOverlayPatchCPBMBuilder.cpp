@@ -165,7 +165,7 @@ class PatchCPBMBuilder::TipPatchQuery {
 };
 
 bool PatchCPBMBuilder::Accepts(QORPolyOverlayFace* face, int triangle) const {
-  if ((cellFilter && !cellFilter(*face)) || IsTriangleKept(face, triangle)) return false;
+  if ((cellFilter && !cellFilter(*face)) || !IsInPlay(face, triangle)) return false;
   if (faceTriangleFilter && !faceTriangleFilter(face, triangle)) return false;
   return triangle == 0 || _overlay.GetNbPatches() == 0 || IsPermanentRef(face, triangle);
 }
@@ -351,7 +351,7 @@ HRESULT CPBMLayer::Visit(int patch, Poly::FunctionRef<HRESULT(const Triangle&)> 
   if (!Exists(patch)) return S_OK;
   const QORPolyBodyOverlay& overlay = _records[patch].seedFace->GetOverlay();
   const auto visit = [&](QORPolyOverlayFace* face, int triangle) {
-    return IsTriangleKept(face, triangle) ? S_OK : callback(Triangle(face, triangle));
+    return !IsInPlay(face, triangle) ? S_OK : callback(Triangle(face, triangle));
   };
   for (const Triangle& member : GetMembers(patch)) {
     QORPolyOverlayFace* const face = overlay.GetFace(member.cellId);

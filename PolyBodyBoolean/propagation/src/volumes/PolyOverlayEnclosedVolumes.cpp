@@ -19,7 +19,7 @@ std::vector<double> GetEnclosedVolumes(const QORPolyBodyOverlay& overlay) {
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
     for (QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        if (IsTriangleKept(face, triangle)) continue;
+        if (!IsInPlay(face, triangle)) continue;
         const double share = GetTriangleVolumeContribution(overlay, Triangle(face, triangle));
         const auto add = [&](int solid) {
           volumes[solid] += GetTriangleFirstWN(face, triangle, solid) * share;

@@ -82,7 +82,7 @@ std::set<int> VolumesFilterOperator::DetectVolumeInContactAtElement(
     std::span<const OrientedTriangle> around) const {
   std::set<int> touching;
   for (const OrientedTriangle& triangle : around) {
-    if (IsTriangleKept(triangle.face, triangle.triangle)) continue;
+    if (!IsInPlay(triangle.face, triangle.triangle)) continue;
     const auto [back, front] = GetSideRepresentatives(triangle.face, triangle.triangle);
     const int *const first = _macroVolumeOfVolume.Find(back), *const second =
                                                                   _macroVolumeOfVolume.Find(front);

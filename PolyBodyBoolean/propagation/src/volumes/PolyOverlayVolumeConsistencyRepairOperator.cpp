@@ -24,7 +24,7 @@ namespace {
 using Face = QORPolyOverlayFace;
 
 bool IsReferenceInPlay(Face* face, int triangle) {
-  return !IsTriangleKept(face, triangle) && (triangle == 0 || IsPermanentRef(face, triangle));
+  return IsInPlay(face, triangle) && (triangle == 0 || IsPermanentRef(face, triangle));
 }
 
 /// Returns the side of the face that the volume alone lies on, 0 at the back and 1 in front, or -1.
@@ -45,7 +45,7 @@ HRESULT ForEachCount(const QORPolyOverlayVolume* volume, Face* face, int triangl
   const QORPolyBodyOverlay& overlay = face->GetOverlay();
   const auto visitTriangle = [&](const Triangle& key, int sign) {
     FiliationList list;
-    if (IsTriangleKept(overlay, key)) return S_OK;
+    if (!IsInPlay(overlay, key)) return S_OK;
     if (const HRESULT code = GetTriangleOwnFiliation(overlay, key, list); FAILED(code)) return code;
     const FiliationList former = list;
     for (FiliationEntry& entry : list)

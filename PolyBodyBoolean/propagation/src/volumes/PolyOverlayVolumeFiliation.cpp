@@ -58,7 +58,7 @@ class RegionGraph {
       std::pair<unsigned, unsigned> sides;
       GetTriangleSideVolumes(face, triangle, sides.first, sides.second);
       if (sides.first == sides.second) continue;
-      const bool isPlain = !HasTriangleFiliation(face, triangle) && !IsTriangleKept(face, triangle);
+      const bool isPlain = !HasTriangleFiliation(face, triangle) && IsInPlay(face, triangle);
       if (isPlain && std::exchange(lastPlain, sides) == sides) continue;
       if (!HasVolumeInFiliation(face, triangle) || !HasOperandInFiliation(face, triangle, _operand)) continue;
 
@@ -181,7 +181,7 @@ HRESULT GetVolumesFromFiliation(QORPolyOverlayFace* face, int triangle, OperandV
   VolumeSums sums;
   const auto addTriangle = [&](const Triangle& key, int sign) {
     FiliationList list;
-    HRESULT code = IsTriangleKept(overlay, key) ? S_OK : GetTriangleOwnFiliation(overlay, key, list);
+    HRESULT code = !IsInPlay(overlay, key) ? S_OK : GetTriangleOwnFiliation(overlay, key, list);
     for (const FiliationEntry& entry : list) code = FirstFailure(code, Accumulate(entry, sign, filter, sums));
     return code;
   };
@@ -202,8 +202,7 @@ HRESULT GetVolumesFromFiliationOfKey(const QORPolyBodyOverlay& overlay, const Tr
 }
 
 bool HasFilteredVolumeInFiliation(QORPolyOverlayFace* face, int triangle, VolumeFilter filter) {
-  if (triangle == 0 ? !face->IsUntouched()
-                    : IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle))
+  if (triangle == 0 ? !face->IsUntouched() : !IsInPlay(face, triangle) || !IsPermanentRef(face, triangle))
     return false;
   VolumeSums sums;
   IterateOnTriangleFiliation(face, triangle, [&](QORPolyOverlayFace* member, int first, int second) {

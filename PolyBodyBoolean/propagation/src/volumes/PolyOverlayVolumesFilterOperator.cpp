@@ -215,8 +215,7 @@ HRESULT VolumesFilterOperator::ApplyOnOverlay(bool withFiliation) {
     GetTriangleSideVolumes(face, triangle, formerBack, formerFront);
     const auto [back, front] = GetSideRepresentatives(face, triangle);
     const bool isBackMerged = back != static_cast<int>(formerBack);
-    if ((!isBackMerged && front == static_cast<int>(formerFront)) || IsTriangleKept(face, triangle))
-      return S_OK;
+    if ((!isBackMerged && front == static_cast<int>(formerFront)) || !IsInPlay(face, triangle)) return S_OK;
 
     const std::vector<int>&atBack = _volumes[back].wn, &inFront = _volumes[front].wn;
     for (int operand = 0; operand < std::min(std::ssize(atBack), std::ssize(inFront)); ++operand) {

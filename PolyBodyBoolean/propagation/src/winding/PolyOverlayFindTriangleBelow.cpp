@@ -68,7 +68,7 @@ HRESULT FindHighest(const std::vector<ProjectedTriangle>& candidates, const Vert
 
 FindTriangleBelow::FindTriangleBelow()
     : _stopsAt([](QORPolyOverlayFace*, int) { return false; }),
-      _accepts([](QORPolyOverlayFace* face, int triangle) { return !IsTriangleKept(face, triangle); }) {}
+      _accepts([](QORPolyOverlayFace* face, int triangle) { return IsInPlay(face, triangle); }) {}
 
 HRESULT FindTriangleBelow::SlideDown(QORPolyOverlayFace*& face, int& triangle, int& seedVertex) const {
   if (!face || !face->mesh->IsTriangle(triangle)) return E_FAIL;
@@ -99,7 +99,7 @@ HRESULT FindTriangleBelow::SlideDown(QORPolyOverlayFace*& face, int& triangle, i
 void FindTriangleBelow::AddCandidate(QORPolyOverlayFace* face, int triangle, const QORMathPoint& point,
                                      double floor, std::vector<ProjectedTriangle>& candidates) const {
   if (!face || !MayMeetRay(*face->mesh, triangle, point, floor)) return;
-  if (!IsTriangleKept(face, triangle) && _accepts(face, triangle)) candidates.emplace_back(face, triangle);
+  if (IsInPlay(face, triangle) && _accepts(face, triangle)) candidates.emplace_back(face, triangle);
 }
 
 HRESULT FindTriangleBelow::FindCandidates(const QORBVHTree& faceTree, const QORMathPoint& point, double floor,

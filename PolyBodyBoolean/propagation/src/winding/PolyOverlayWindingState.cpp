@@ -58,6 +58,11 @@ int GetOtherOperandSecondWN(const QORPolyOverlayFace* face, int triangle) {
   return back;
 }
 
+int GetChosenSide(const QORPolyOverlayFace* face, int triangle) {
+  const int number = GetOtherOperandSecondWN(face, triangle);
+  return number == 1 || number == -1 ? number : 0;
+}
+
 HRESULT GetTotalWNPair(const QORPolyOverlayFace* face, int triangle, int pair[2]) {
   return ReadPair(face, triangle, pair, GetTriangleTotalWN);
 }

@@ -113,7 +113,7 @@ HRESULT QORPolyOverlayWNPropagator::FindSurfaceSides(int surface) {
 }
 
 bool QORPolyOverlayWNPropagator::Accepts(Face* face, int triangle) const {
-  return !IsTriangleKept(face, triangle) && (!_filter || _filter(face, triangle));
+  return IsInPlay(face, triangle) && (!_filter || _filter(face, triangle));
 }
 
 // ---- The regions of space

@@ -37,7 +37,7 @@ bool OperandsBodyBuilder::IsSolidResult(const QORPolyBodyOverlay& overlay) const
 
 HRESULT BooleanBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side,
                                              int& position) const {
-  if (triangle != 0 && IsTriangleKept(face, triangle)) return S_FALSE;
+  if (triangle != 0 && !IsInPlay(face, triangle)) return S_FALSE;
   bool dividing = true;
   if (const HRESULT code = IsDividingTriangle(face, triangle, dividing); FAILED(code)) return code;
 

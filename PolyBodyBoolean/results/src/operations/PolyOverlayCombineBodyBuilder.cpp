@@ -59,7 +59,7 @@ HRESULT CombineBodyBuilder::GetResultDimension(const QORPolyBodyOverlay& overlay
 
 HRESULT CombineBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side,
                                              int& position) const {
-  if (IsUniformFace(face) ? face->kept : IsTriangleKept(face, triangle)) return S_FALSE;
+  if (IsUniformFace(face) ? face->kept : !IsInPlay(face, triangle)) return S_FALSE;
   side = 0;
   position = Boundary;
   const auto [back, front] = GetSideVolumes(face, triangle);

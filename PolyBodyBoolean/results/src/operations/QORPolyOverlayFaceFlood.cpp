@@ -36,7 +36,7 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddFace(QORPolyOverlayFace
 HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::ClassifyAll() {
   _states.assign(_face->mesh->GetMaxTriangleIndex() + 1, {});
   for (const int triangle : QORIPolyMeshTriangleIterator(*_face->mesh)) {
-    if (IsTriangleKept(_face, triangle)) continue;
+    if (!IsInPlay(_face, triangle)) continue;
     int side = 0, position = Exterior;
     HRESULT code = _rules.ClassifyTriangle(_face, triangle, side, position);
     if (SUCCEEDED(code) && side == 0) code = _rules.UniteRejectedVolumes(_face, triangle);
@@ -140,7 +140,7 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::SortTrianglesAround(const 
       _states[around.triangle].handledBars |= 1 << (around.code & OrientedTriangle::RotationMask);
       if (around.triangle == current.triangle) continue;
       side = _states[around.triangle].side;
-    } else if (!IsTriangleKept(around.face, around.triangle)) {
+    } else if (IsInPlay(around.face, around.triangle)) {
       if (const HRESULT code = _rules.ClassifyTriangle(around.face, around.triangle, side, position);
           FAILED(code))
         return code;

@@ -35,7 +35,7 @@ bool QORPolyOverlayNaryOperatorBodyBuilder::IsInside(const QORPolyOverlayFace* f
 
 HRESULT QORPolyOverlayNaryOperatorBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle,
                                                                 int& side, int& position) const {
-  if (IsUniformFace(face) ? face->kept : IsTriangleKept(face, triangle)) return S_FALSE;
+  if (IsUniformFace(face) ? face->kept : !IsInPlay(face, triangle)) return S_FALSE;
   side = 0;
   position = Exterior;
   if (!IsEnabled(face, triangle)) return S_OK;

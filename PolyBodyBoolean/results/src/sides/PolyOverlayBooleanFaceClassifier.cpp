@@ -89,7 +89,7 @@ HRESULT BooleanFaceClassifier::ClassifyFaces(QORPolyBodyOverlay& overlay,
         continue;
       }
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        if (IsTriangleKept(face, triangle) || face->IsTriangleVisited(triangle)) continue;
+        if (!IsInPlay(face, triangle) || face->IsTriangleVisited(triangle)) continue;
         HRESULT code = GetStanding(face, triangle, standing);
         if (SUCCEEDED(code) && GetOrientation(standing) != 0)
           code = AddRegion(builder, face, triangle, standing);
@@ -111,7 +111,7 @@ HRESULT BooleanFaceClassifier::AddRegion(QORPolyOverlayBodyBuilder& builder, QOR
     builder.AddTriangle(triangle, corners, sign * GetOrientation(standing));
     for (int k = 0; k < 3; ++k)
       for (const OrientedTriangle& next : EdgeTriangles(face, corners[k], corners[(k + 1) % 3])) {
-        if (face->IsTriangleVisited(next.triangle) || IsTriangleKept(face, next.triangle)) continue;
+        if (face->IsTriangleVisited(next.triangle) || !IsInPlay(face, next.triangle)) continue;
         const int nextSign = next.IsReversed() ? sign : -sign;
         Standing neighbour;
         if (FAILED(GetStanding(face, next.triangle, neighbour))) return E_FAIL;

@@ -238,8 +238,7 @@ bool BooleanComponentClassifier::ClassifyByNearestTriangle(QORPolyOverlayFace* f
                                                            int& value) const {
   if (nearest && nearest->operand == face->operand) {
     // No face of the other operand lies between the two, so they share their fate.
-    const int below = GetOtherOperandSecondWN(nearest, nearestTriangle);
-    value = below == 1 || below == -1 ? below : 0;
+    value = GetChosenSide(nearest, nearestTriangle);
     return value != 0;
   }
   const bool inside = nearest && GetSideOfVertex(face, probeVertex, nearest, nearestTriangle) < 0;

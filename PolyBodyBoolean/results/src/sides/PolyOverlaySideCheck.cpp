@@ -45,7 +45,7 @@ std::vector<Sample> SelectSamples(const QORPolyOverlayOperand* operand) {
   for (const QORPolyOverlayFace* face : operand->faces) {
     std::vector<Sample> ofFace[2];
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      const bool isKept = std::abs(GetOtherOperandSecondWN(face, triangle)) == 1;
+      const bool isKept = GetChosenSide(face, triangle) != 0;
       Sample& sample = ofFace[isKept].emplace_back();
       sample.isKept = isKept;
       auto& [a, b, c] = sample.corners;
@@ -86,7 +86,7 @@ class SideCheck {
       _samples[k] = SelectSamples(overlay.GetOperand(k));
       for (const QORPolyOverlayFace* face : overlay.GetOperand(k)->faces)
         for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-          if (const int orientation = GetOtherOperandSecondWN(face, triangle); std::abs(orientation) == 1)
+          if (const int orientation = GetChosenSide(face, triangle); orientation != 0)
             _result.Add(face, triangle, orientation < 0);
     }
   }

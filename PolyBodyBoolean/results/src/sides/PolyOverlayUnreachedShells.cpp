@@ -25,7 +25,7 @@ namespace {
 
 bool IsUnreached(QORPolyOverlayFace* face, int triangle) {
   return !(face->flags & QORPolyOverlayFace::Visited) && !face->IsTriangleVisited(triangle) &&
-         !IsTriangleKept(face, triangle);
+         IsInPlay(face, triangle);
 }
 
 bool IsConnected(QORPolyOverlayFace* face) {

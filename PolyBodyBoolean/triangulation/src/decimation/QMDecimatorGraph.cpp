@@ -45,7 +45,7 @@ bool IsConstraintBar(QORPolyOverlayFace* face, int a, int b) {
     return true;
   std::vector<OrientedTriangle> inPlay;
   for (const OrientedTriangle& around : EdgeOrbit(face, a, b))
-    if (!IsTriangleKept(around.face, around.triangle)) inPlay.push_back(around);
+    if (IsInPlay(around.face, around.triangle)) inPlay.push_back(around);
   if (inPlay.size() != 2 || inPlay[0].face != inPlay[1].face) return true;
   // The border of an absorbed surface need not be an edge.
   const OperandJumps first = GetTriangleJumps(inPlay[0].face, inPlay[0].triangle);

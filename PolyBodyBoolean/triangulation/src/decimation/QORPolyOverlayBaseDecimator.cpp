@@ -106,7 +106,7 @@ void BaseDecimator::CollectTriangles(const QORMathPoint& target) {
   for (const QORPolyOverlayTip* tip : _collapseTips) {
     if (tip->position == target) continue;
     for (const OrientedTriangle& around : TipTriangleIterator(tip)) {
-      if (IsTriangleKept(around.face, around.triangle)) continue;
+      if (!IsInPlay(around.face, around.triangle)) continue;
       if (_collapseTips.Contains(around.face->GetTip(around.vertex[1])) ||
           _collapseTips.Contains(around.face->GetTip(around.vertex[2])))
         _degenerateTriangles.Insert(around.GetKey());
@@ -184,7 +184,7 @@ bool BaseDecimator::IsCollapseIntersectionFree(TrianglePair& pair) {
       std::array<QORMathPoint, 3> corners;
       ThrowIfFailed(GetTrianglePositions(_overlay, key, corners.data()));
       if (AreBoxesApart(moved.corners, corners) || _movingTriangles.Contains(key) ||
-          _degenerateTriangles.Contains(key) || IsTriangleKept(_overlay, key))
+          _degenerateTriangles.Contains(key) || !IsInPlay(_overlay, key))
         continue;
       if (DoTrianglesCross(moved.corners, corners)) {
         pair = {moved.key, key};

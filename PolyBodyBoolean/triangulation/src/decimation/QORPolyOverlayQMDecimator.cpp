@@ -125,7 +125,7 @@ class QMDecimator::Cluster {
   Star Survey(int node) const {
     Star star{node, {}, {}};
     for (const OrientedTriangle& around : CoTipIterator(_decimator._nodes[node].tips[0])) {
-      if (IsTriangleKept(around.face, around.triangle)) continue;
+      if (!IsInPlay(around.face, around.triangle)) continue;
       const int b = _decimator.GetNode(around.face, around.vertex[1]),
                 c = _decimator.GetNode(around.face, around.vertex[2]);
       if (!Contains(b) && !Contains(c))

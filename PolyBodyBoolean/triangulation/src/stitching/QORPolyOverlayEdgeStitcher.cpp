@@ -107,9 +107,7 @@ HRESULT QORPolyOverlayEdgeStitcher::RelateFacesAroundBar(QORPolyOverlayBar* bar,
 }
 
 void QORPolyOverlayEdgeStitcher::RelateFaces(const QORPolyBodyOverlay& overlay) {
-  const auto isInPlay = [](QORPolyOverlayFace* face, int triangle) {
-    return !IsTriangleKept(face, triangle);
-  };
+  const auto isInPlay = [](QORPolyOverlayFace* face, int triangle) { return IsInPlay(face, triangle); };
   for (QORPolyOverlayBar* bar : overlay.Bars())
     if (bar->segments) RelateFacesAroundBar(bar, isInPlay);
 }
