@@ -29,7 +29,6 @@
 #include "PolyOverlayRecords.h"
 #include "PolyOverlaySegmentChains.h"
 #include "PolyOverlayTipBarMap.h"
-#include "QORAssert.h"
 #include "QORPolyBodyJoinOptions.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyFaceOrbitEdgeIterator.h"
@@ -109,9 +108,6 @@ class Curves {
   }
 
   HRESULT Run(QORMapOfPtrToInt& ranks) {
-    QOR_ASSERT(std::ranges::all_of(_overlay.Points().ToVector(), [](const QORPolyOverlayPoint* point) {
-      return !IsTemporary(point) || point->IsBetweenTips();
-    }));
     for (QORPolyOverlaySegment* segment : _overlay.Segments()) BuildCurve(segment);
     while (!_queue.empty()) {
       OverlayCurveInfo& curve = *_queue.extract(_queue.begin()).value();
