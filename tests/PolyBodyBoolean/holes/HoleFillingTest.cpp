@@ -186,6 +186,15 @@ TEST(HoleFilling, MissingFacesComeBackWhereTheRimsTellThem) {
     }
 }
 
+/// A second triangle on the same corners would close it, and enclose nothing.
+TEST(HoleFilling, ALooseTriangleStaysOpen) {
+  const auto mesh = MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}});
+  QORPolyHoleFilling filling;
+  EXPECT_EQ(filling.Run(*mesh), S_OK);
+  EXPECT_EQ(filling.GetNbOpenSides(), 3);
+  EXPECT_EQ(mesh->GetNbTriangles(), 1);
+}
+
 TEST(HoleFilling, MissingFacesComeBackWhollyOrNotAtAll) {
   const Soup open = WithHole(BoredPlate(), [](const QORMathPoint& p) { return p.z == 4 || p.x == 0; });
   for (int n = 1;; ++n) {

@@ -2,11 +2,26 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "QORIPolyMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
 
 namespace Poly::Holes {
+
+namespace {
+
+/// The other side of a loose triangle is no hole.
+bool IsAroundTriangle(const QORIPolyMesh& mesh, std::span<const int> loop) {
+  if (loop.size() != 3) return false;
+  QORRawCollint triangles;
+  mesh.GetTriangleNeighborsOfBar(loop[0], loop[1], triangles);
+  Triangle corners;
+  mesh.GetTriangle(*triangles.begin(), corners.data());
+  return std::ranges::count(corners, loop[2]) > 0;
+}
+
+}  // namespace
 
 int CountTrianglesAtBar(const QORIPolyMesh& mesh, int a, int b) {
   QORRawCollint triangles;
@@ -115,7 +130,8 @@ std::vector<HoleRim> FindHoleRims(const OpenSurface& surface) {
       continue;
     }
     const auto start = std::ranges::find(way, side.mapped());
-    if (start != way.end()) rims.emplace_back(surface, std::vector<int>(start, way.end()));
+    if (start != way.end() && !IsAroundTriangle(surface.GetMesh(), {start, way.end()}))
+      rims.emplace_back(surface, std::vector<int>(start, way.end()));
     way.erase(start, way.end());
     way.push_back(side.mapped());
   }
