@@ -13,8 +13,8 @@ class QORIPolyMesh;
 /// than 36 degrees, squashed or folded over, and as no triangle becomes much larger than the others. Holes
 /// stay, and so does the genus.
 ///
-/// Where the border turns by the largest angle of the sharpness settings, its vertices stay, too; all else in
-/// these settings changes nothing here.
+/// Edges that are as sharp as the largest angle of the sharpness settings stay, with the corners where they
+/// meet or bend as much. If the detection is active, so do such corners of the border.
 class QOR_EXPORT QORPolyMeshDecimatorForRemeshingOper : public QORPolyVertexSharpnessSettings {
  public:
   /// What becomes of a vertex that is named in the constraints.

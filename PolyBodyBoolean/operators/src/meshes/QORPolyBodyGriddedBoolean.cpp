@@ -55,8 +55,7 @@ int GetShell(int side) { return side / 2; }
 bool IsTurned(int side) { return side % 2 != 0; }
 
 /// Sorts the triangles of a result into the face records. Returns their side numbers, by triangle of the
-/// mesh. `isMirrored`: whether the
-/// second operand is, by its placement.
+/// mesh. `isMirrored`: whether the second operand is, by its placement.
 std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPolyMeshArrangement& arrangement,
                                const std::vector<int>& numbers, const std::vector<int>& copied,
                                bool isMirrored, Records& records) {

@@ -9,8 +9,7 @@
 /// Turns the places where two bars meet inside a triangle into tips that both bars carry.
 ///
 /// A crossing is recorded as the prototype of a point: each side lies on one of the two bars, or on an end of
-/// it. The bars that get a point are collected, for the caller to split. All
-/// functions throw `ExceptionHR`.
+/// it. The bars that get a point are collected, for the caller to split. All functions throw `ExceptionHR`.
 namespace PolyOverlay {
 
 using CrossingRecord = QORPolyOverlayPoint;
