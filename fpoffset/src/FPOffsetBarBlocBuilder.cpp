@@ -1,13 +1,13 @@
 // The prisms over two neighbouring triangles share a wall at their bar, unless an end of the bar is sharp:
 // then the triangles may have different offset vertices there, and the prisms part. This file closes them.
-// Each gets its wall (a ribbon, *ribbon* in names), and where the bar is convex, a block fills the wedge
-// between them. It is the hull of the two ends and all their offset vertices, and is rounded by
-// `SubdivideBloc`.
+// Each gets a wall of its own, a *ribbon*, and where the bar is convex, a block fills the wedge between them.
+// It is the hull of the two ends and all their offset vertices, and is rounded by `SubdivideBloc`.
 //
 // What two blocks would have in opposite orientations is never made: walls are only counted at first, in
 // `_ribbonEdges`, so that those of a block and of a prism cancel. The triangles at the two ends of a block,
-// its *caps*, are left to the nodes, whose blocks share the same arcs. If these arcs are twisted against each
-// other, no convex surface lies between them, and the block keeps its caps.
+// its *caps*, are left to the blocks around the sharp vertices, which share the same arcs. If the arcs at
+// both ends are twisted against each other, no convex surface lies between them, and the block keeps its
+// caps.
 
 #include <algorithm>
 
