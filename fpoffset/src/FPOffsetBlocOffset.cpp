@@ -1,4 +1,4 @@
-// The stages of an offset by blocks are few lines each. Most of this file decides what to do where the blocks
+// The stages of an offset by blocks are a few lines each. What is hard is to choose a way where the blocks
 // cross so often that cutting them all would take too long. The *density*, the number of crossings on a
 // triangle, tells. Up to a first limit everything is cut. Beyond it, crossings that are covered by a block or
 // the solid stay uncut. Where even the search for them would take minutes, triangles outside the space where
