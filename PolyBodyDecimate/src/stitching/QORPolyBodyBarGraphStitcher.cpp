@@ -1,5 +1,5 @@
 // Nodes at exactly the same position are merged, and then each two bars between the same nodes that have one
-// triangle each. `EqualNodes` lists equal positions, so the cost is that of sorting the nodes.
+// triangle each. `EqualNodes` finds equal positions by their hashes, in linear time.
 //
 // The hard part is sheets that face opposite ways, whose bars cannot be merged. Each pair of bars says
 // whether its two sheets fit or one has to be turned. This is a union-find with parity: sheet s has two
