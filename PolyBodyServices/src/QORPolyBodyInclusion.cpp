@@ -1,11 +1,12 @@
 // The rule of odd and even: a ray from a point inside a closed surface crosses it an odd number of times. All
 // the care is for rays that cannot be trusted. One that runs through an edge or a corner, or grazes a
 // triangle, is *useless* and another direction is tried; of those that count, the majority decides. A point
-// within the tolerance of a triangle lies on the surface.
+// within the tolerance of a triangle lies on the surface, and counts as inside.
 //
-// Where solids of a body overlap, the number of crossings is even although the point is inside. Then the ray
-// leaves more solids than it enters. Triangles that are turned over look the same to a single ray, so five
-// rays have to agree on that. Without a tree a ray looks at all triangles, with one only at those on its way.
+// Where two solids of a body overlap, the number of crossings is even although the point is inside. Then the
+// ray leaves more solids than it enters. Triangles that are turned over look the same to a single ray, so
+// five rays have to agree on that. Without a tree a ray looks at all triangles, with one only at those on its
+// way.
 
 #include "QORPolyBodyInclusion.h"
 

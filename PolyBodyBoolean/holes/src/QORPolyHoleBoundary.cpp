@@ -1,7 +1,7 @@
 // A hole is a closed chain of *border* edges, those beside one face only. The walk goes on from vertex to
-// vertex until it is back. Only where holes touch in a vertex is there a choice. There it takes an edge whose
-// triangle leads away from the vertex, and if it comes back to a vertex on the way, it has gone round another
-// hole, whose edges are cut out of the chain and get their own turn.
+// vertex until it is back. Only where holes touch in a vertex is there a choice. There it takes an edge along
+// which its triangle leads away from the vertex, and if it comes back to a vertex on the way, it has gone
+// round another hole, whose edges are cut out of the chain and get their own turn.
 //
 // The points along the chain are *nodes*, which count from 0. Each edge begins at the node `first` and shares
 // its last node with the next edge; `GetNode` finds node j of an edge whichever way that runs.

@@ -1,8 +1,9 @@
-// All parallel stages of the library run here, on oneTBB. What the file adds to that are four promises. Each
-// thread of a stage has an id of its own, which callers use as an index. A thread that waits for an inner
-// loop never begins a task of the outer one, which would run under an id in use. No stage uses more threads
-// than a `ThreadLimit` around it allows. And what holds for the caller, such as that limit or the question
-// whether to stop, holds in its tasks: these take it over as their *heritage*.
+// All parallel stages of the library run here, on oneTBB; only path planning has threads of its own. The file
+// makes four promises beyond those of oneTBB. Each thread of a stage has an id of its own, which callers use
+// as an index. A thread that waits for an inner loop never begins a task of the outer one, which would run
+// under an id in use. No stage uses more threads than a `ThreadLimit` around it allows. And what holds for
+// the caller, such as that limit or the question whether to stop, holds in its tasks: these take it over as
+// their *heritage*.
 //
 // Under the thread sanitizer, which does not understand oneTBB, plain threads do the same
 // (`QOR_PLAIN_THREADS`).

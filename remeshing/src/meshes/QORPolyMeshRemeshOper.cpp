@@ -1,8 +1,8 @@
 // Remeshing by subdivision, as with MAPS (Lee, Sweldens and others). The decimator leaves a coarse *base*
 // mesh and lays the whole input onto it, which gives the *map*. The base mesh is cut in four at each level,
-// with flips and smoothing in between. In the end each vertex is looked up in the map, and goes to the same
-// place in the same triangle of the input, on the true surface. Each level has four times as many triangles
-// as the one before.
+// with flips and smoothing in between. After the last cut each vertex is looked up in the map, and goes to
+// the same place in the same triangle of the input, on the true surface. There it is smoothed once more. Each
+// level has four times as many triangles as the one before.
 //
 // A border bar of the base mesh stands for a *stretch* of the input's border, which may bend; its new
 // vertices are spread along that. Triangles that have room for such a bend are *held*: neither flips nor

@@ -6,8 +6,8 @@
 //
 // A point on an edge lies in several faces, and each has a `Ring` of its own; all of them have to agree
 // before anything changes. Most of the code refuses: a new bar that exists already, a triangle that turns too
-// far, a crease that would be cut. A step takes as long as there are neighbours and points in their
-// triangles.
+// far, a crease that would be cut. The time of a step grows with the number of neighbours times that of the
+// points in their triangles.
 
 #include "QORMAPSVertexStar.h"
 

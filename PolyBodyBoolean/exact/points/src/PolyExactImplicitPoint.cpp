@@ -1,11 +1,12 @@
 // The formulas of the three kinds of implicit points: where the lines ab and cd cross, where the line pq
-// meets the plane rst, and where three planes meet. Each is an input point plus `along` / `weight`. It is
-// written once and computed in three kinds of `Number`: filtered values, intervals, or exact numbers if
+// meets the plane rst, and where three planes meet. Each is an input point plus `along` / `weight`, and the
+// same formula is computed in three kinds of `Number`: filtered values, intervals, or exact numbers if
 // neither of these is certain. So the sign of an expression in such points is exact, since no rounded
 // coordinate enters it (Attene's *indirect predicates*).
 //
-// Two lines in space are crossed in one of the three coordinate planes, that of the axes k and j = k + 1.
-// Normals are written n, and n01 is the cross product of n0 and n1.
+// Two lines in space are crossed in one of the three coordinate planes, that of the axes k and j = k + 1. A
+// *mask* has a bit for each axis on which a line or a plane has only one coordinate; the point then has that
+// one, and nothing is computed. Normals are written n, and n01 is the cross product of n0 and n1.
 
 #include <algorithm>
 #include <bit>

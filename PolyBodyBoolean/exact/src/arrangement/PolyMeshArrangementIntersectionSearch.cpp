@@ -1,14 +1,15 @@
-// A tree of boxes over all triangles is descended against itself, which gives pairs of triangles that may
-// meet. The exact intersector decides about these, but it is slow, and nearly all pairs are mere neighbours.
-// So most of this file finds out quickly that two triangles have nothing to cut in each other. An earlier
-// boolean may have proven it (`_origins`). They may share a point around which the surface is known to be
-// sound (`FindSimpleFans`). One may touch the plane of the other only in what they share. Or one of eight
-// planes clearly parts them.
+// Finds all contacts between the triangles of a mesh. A tree of boxes is descended against itself, which
+// gives pairs of triangles that may meet. The exact intersector decides about these, but it is slow, and
+// nearly all pairs are mere neighbours. So most of this file finds out quickly that two triangles have
+// nothing to cut in each other. An earlier boolean may have proven it (`_origins`). They may share a point
+// around which the surface is known to be sound (`FindSimpleFans`). One may touch the plane of the other only
+// in what they share. Or one of eight planes clearly parts them.
 //
 // Where triangles are long and slanted, their boxes along the axes overlap everywhere. Then boxes that are
-// turned to fit them decide as well, and *hubs*: a hub is a point of a simple fan that all triangles below a
-// node have in common. Triangles that are not in the tree at all go down it together (`SearchStretch`). On a
-// sound mesh with n triangles all this takes n log n steps, and then some for each contact.
+// turned to fit them decide as well, and *hubs*: a hub is a corner that all triangles below a node have in
+// common, and around which the surface is sound. Where most triangles are known to be apart, only the others
+// are in the tree, and those are led down it in groups (`SearchStretch`). On a sound mesh with n triangles
+// all this takes n log n steps, and then some for each contact.
 
 #include "PolyMeshArrangementIntersectionSearch.h"
 

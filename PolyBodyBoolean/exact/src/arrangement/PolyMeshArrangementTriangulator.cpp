@@ -4,10 +4,11 @@
 // input elements meet there; `_coordinates` answers all questions about them exactly. For n bars with k
 // crossings that takes (n + k) log n steps.
 //
-// Triangles of one plane may turn either way, which `turn` tells: +1 or -1. The `multiplicity` of a bar says
-// by how much the winding numbers of the two operands change across it, so that the faces end up with their
-// sums. `cover` does the same for the number of overlapping triangles, of which only one may keep a face:
-// faces that another one covers are left out as holes.
+// Triangles that overlap in one plane can be drawn into one graph, as a *group*. They may turn either way,
+// which `turn` tells: +1 or -1. The `multiplicity` of a bar says by how much the winding numbers of the two
+// operands change across it, so that the faces end up with their sums. `cover` does the same for the number
+// of overlapping triangles, of which only one may keep a face: faces that another one covers are left out as
+// holes.
 
 #include "PolyMeshArrangementTriangulator.h"
 

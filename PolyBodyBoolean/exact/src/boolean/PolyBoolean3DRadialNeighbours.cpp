@@ -1,12 +1,13 @@
-// The pieces on each edge are collected first: each point has a list of the edges of which it is the lower
-// end, and sorting such a list brings the pieces of one edge together. Where just two pieces meet and one
-// goes on as the other, union-find makes them one patch. Elsewhere the pieces are sorted around the edge, and
-// each looks at the next one. That needs no angle: the exact side on which one piece has the apex of the
-// other tells whether it is less than half a turn from one to the other. The cost is linear but for these
-// short sorts.
+// Joins the triangles of an arrangement, its *pieces*, into patches, and finds which sides of patches face
+// each other across space. The pieces on each edge are collected first: each point has a list of the edges
+// that lead from it to points with higher numbers, and sorting such a list brings the pieces of one edge
+// together. Where just two pieces meet and one goes on as the other, union-find makes them one patch.
+// Elsewhere the pieces are sorted around the edge, and each faces the next one. That needs no angle: the
+// exact side on which one piece has the apex of the other tells whether it is less than half a turn from one
+// to the other. The cost is linear but for these short sorts.
 //
-// An edge runs from its lower point to its higher one. Edge k of a piece lies between its corners k and k +
-// 1, and 3 * piece + k is its number.
+// An edge runs from its *low* end, the point with the lower number, to its *high* one. Edge k of a piece lies
+// between its corners k and k + 1, and 3 * piece + k is its number.
 
 #include "PolyBoolean3DRadialNeighbours.h"
 

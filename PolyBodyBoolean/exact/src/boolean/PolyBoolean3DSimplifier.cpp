@@ -1,8 +1,8 @@
 // `SurfaceSimplifier` has the two moves that take a point or a thin triangle out of a surface. This file
 // chooses where they are made, and deals with what only booleans leave. `NearSurface` takes the triangles
-// that were cut, and those around them, out of the boundary and writes them back in the end, so that the cost
-// grows with the cut. `FoldSimplifier` also removes pairs of triangles that lie on each other back to back,
-// and moves a point out of a fold to the neighbour that leaves the least area.
+// that were cut, and those around them, out of the boundary and writes them back in the end. So all others
+// cost no more than a glance. `FoldSimplifier` also removes pairs of triangles that lie on each other back to
+// back, and moves a point out of a fold to the neighbour that leaves the least area.
 //
 // In a second round, points go that are only there because files with few digits have made a flat face
 // uneven. Nobody can tell beforehand whether that is harmless. So all of them are taken out at once, the

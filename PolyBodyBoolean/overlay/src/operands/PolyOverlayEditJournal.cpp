@@ -1,8 +1,8 @@
-// The journal is read backwards, and each removed record gets its *heir*: what now stands at its place. An
-// element that was not removed is its own heir, and one whose place is gone has none. A contact is put back
-// onto the heirs of its two sides. It may have shrunk by then: a segment whose ends have one heir becomes
-// that point, and a patch with fewer than three sides left is dropped. The cost grows with the number of
-// removed records.
+// Brings back the contacts that an edit of an operand has taken away. The journal is read backwards, and each
+// removed record gets its *heir*: what now stands at its place. An element that was not removed is its own
+// heir, and one whose place is gone has none. A contact is put back onto the heirs of its two sides. It may
+// have shrunk by then: a segment whose ends have one heir becomes that point, and a patch with fewer than
+// three sides left is dropped. The cost grows with the number of removed records.
 //
 // Where a triangle takes the place of another one, its corners may have another order. `rotation` and
 // `reversed` tell it, and the weights of a contact follow.

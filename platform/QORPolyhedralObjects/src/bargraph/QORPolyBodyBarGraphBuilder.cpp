@@ -1,11 +1,13 @@
 // In a body each face has a mesh of its own; in the graph, points that faces share are one node, and
 // triangles are only implied by the order of the bars around each node. `JoinedMesh` finds the common points.
 // Then the sides of all triangles are sorted by their nodes, and two that run against each other become one
-// bar. Where more than two lie between the same nodes, as where solids touch, those are paired between which
-// the angle of material is smallest, so that each solid stays a sheet of its own.
+// bar. Where more than two lie between the same nodes, as where solids touch, those of one face are paired
+// first, and then those between which the angle of material is smallest, so that each solid stays a sheet of
+// its own.
 //
 // A *corner* is the number of a side: 3 times its triangle, plus 0 to 2 for the corner where it starts. `low`
-// and `high` are the nodes of a bar. But for the short sorts at each node the cost is linear.
+// and `high` are the nodes of a bar, by their numbers. But for the short sorts at each node the cost is
+// linear.
 
 #include "QORPolyBodyBarGraphBuilder.h"
 
