@@ -1,7 +1,9 @@
-// A cube is covered if the winding numbers at one place in it are so high that they hold something even
-// behind all triangles there that take something away. Other cubes are cut into eighths, until few triangles
-// are left in each or it is small enough. For each open cube one place with its pair is kept: from there it
-// is a short way to any other place in the cube.
+// Space is divided like an octree. A cube is covered, and of no interest, if the winding numbers at one place
+// in it are so high that something is left of them even behind all triangles in the cube that take something
+// away. Other cubes are cut into eighths, until few triangles are left in each or it is small enough. For
+// each of these *open* cubes one place is kept with its pair of winding numbers: from there it is a short way
+// to any other place in the cube.
+
 #include "FPOffsetOpenSpace.h"
 
 #include <algorithm>
