@@ -1,13 +1,14 @@
-// This is an A* search: the queue holds the ways found so far, and the one whose length so far and least rest
-// are the smallest goes on first. Its nodes are labels. A label says that a way has come to a cell in some
-// direction, and where its last line lies there: between `low` and `high` across its direction, and at
-// `along` in its direction. All three are whole numbers of units, so that equal ways have exactly equal
-// lengths.
+// This is an A* search: the queue holds the ways found so far. The one that may become the shortest goes on
+// first, by its length so far and the least that is still to come. Its nodes are labels. A label says that a
+// way has come to a cell in some direction, and where its last line lies there: between `low` and `high`
+// across its direction, and at `along` in its direction. All three are whole numbers of units, so that equal
+// ways have exactly equal lengths.
 //
 // Only a few labels are needed in a large drawing, because a line that touches nothing can be moved until it
-// does: ways turn where they have just met the edge of an obstacle, or exactly in front of a port. A search
-// therefore costs what it meets of edges, and not what there are of cells. Real lines keep a distance from
-// what they touch. That is the business of `RoutePlacement`; here it only shows in what a corner costs.
+// does: ways turn where they have just met the edge of an obstacle, or exactly in front of a port. So the
+// time of a search grows with the edges that it meets, and not with the cells of the grid. Real lines keep a
+// distance from what they touch. That is the business of `RoutePlacement`; here it only shows in what a
+// corner costs.
 //
 // `Run` searches up to three times: for the shortest way at all, for the shortest one that crosses no earlier
 // connector, and for one that costs less as soon as missing distances count.

@@ -1,7 +1,9 @@
-// Triangles that hang together by their points are a shell. Where every edge of a shell has an even number of
-// triangles, it parts space into points with an odd and with an even number of its triangles below them.
-// Those with an odd number are cut off from infinity. A triangle that does not touch the shell lies on the
-// side of each of its corners.
+// Finds triangles that a closed surface hides, by the rule of odd and even. Triangles that hang together by
+// their points are a *shell*. Where every edge of a shell has an even number of triangles, it parts space
+// into points with an odd and with an even number of its triangles below them. Those with an odd number are
+// cut off from infinity. A triangle that does not touch the shell lies wholly on one side of it, so one of
+// its corners tells for all of it.
+
 #include "PolyMeshArrangementEnclosedTriangles.h"
 
 #include <algorithm>

@@ -1,21 +1,23 @@
 // Each piece of the surface has two sides, and the exterior spreads from side to side: around an edge, a side
-// of one piece looks at a side of the next one, and where a piece ends alone, its front looks at its own
-// back. So the exterior gets to all its sides on the surface on which it started, that is on everything that
-// hangs together by edges. Triangles are cut only where it arrives.
+// of one piece faces a side of the next one, and where a piece ends alone, its front faces its own back. So
+// the exterior gets to all its sides on the surface on which it starts, that is on everything that hangs
+// together by edges. Triangles are cut only where it arrives.
 //
-// Other surfaces may lie outside, too, apart from the first one. They consist of shells, which is what hangs
-// together by edges before anything is cut. From a triangle of a shell that was not reached a vertical line
-// goes down to the ground, the next triangle of a reached shell, or to infinity. If the exterior lies on the
-// ground, then it looks at the next triangle above, and starts again there, until the shell is reached.
+// Other surfaces that lie outside need a start of their own. They consist of *shells*, which is what hangs
+// together by edges before anything is cut. From a triangle of a shell that was not reached, a vertical line
+// goes down to its *ground*: the next triangle of a reached shell, or infinity. If the exterior lies on the
+// ground, it also lies under the next triangle above, and starts again there. That is repeated until the
+// shell is reached.
 //
-// Then all outer sides of the shell are reached. For the pieces with one outer side that hang together
-// enclose something. If the shell had outer sides elsewhere, too, it would lead out of there, over an edge of
-// these pieces, and the exterior takes the same way.
+// Then all its outer sides are reached. For the pieces that have the exterior on one side only form closed
+// surfaces. If the shell had outer sides apart from these, it would pass through them at an edge, and the
+// exterior would spread over that edge, too.
 //
-// If it does not lie on the ground, the shell is hidden. For suppose that its surface looks at the exterior.
-// The ground cannot be enclosed by this surface, so the lowest part of it above the ground has the exterior
-// under it. What lies between these two, if anything does, has the exterior above it, and under its own
-// lowest part as well, and so on down to the ground.
+// If the exterior does not lie on the ground, the shell is hidden. For suppose that its surface borders the
+// exterior. That surface cannot enclose the ground, which was reached, so the exterior lies under its lowest
+// place above the ground. The next surface below, if there is one, then has the exterior above it and, for
+// the same reason, under its own lowest place, and so on down to the ground.
+
 #include "PolyMeshArrangementOuterTriangles.h"
 
 #include <algorithm>
