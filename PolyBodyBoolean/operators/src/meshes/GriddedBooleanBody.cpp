@@ -1,7 +1,11 @@
-// "Points" are the vertices of the result's mesh; "vertices" are those of a face's own mesh.
+// Makes the body of a boolean that was computed on the triangles alone. What has come from one face of an
+// operand and hangs together is a *record*, and becomes a face of the result. A record is *whole* if nothing
+// has touched the face; then the face keeps its mesh.
 //
 // An edge of an operand stays if the same two faces meet along all of it as before, and one of them is whole.
 // All others are traced anew, along the border bars: those on which triangles of different records meet.
+// "Points" are the vertices of the result's mesh; "vertices" are those of a face's own mesh.
+
 #include <algorithm>
 #include <cmath>
 #include <map>
