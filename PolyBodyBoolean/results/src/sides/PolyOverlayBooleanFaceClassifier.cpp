@@ -1,3 +1,8 @@
+// A triangle lies on the surface of the result if the result is on just one side of it. On which sides it is
+// follows from the winding numbers of both operands there, by the rule of the operation. A face whose numbers
+// are the same all over is decided as a whole; any other one is flooded from triangle to triangle, as long as
+// the numbers agree.
+
 #include "PolyOverlayBooleanFaceClassifier.h"
 
 #include <algorithm>

@@ -1,3 +1,10 @@
+// The result of a boolean is first flooded over the surface, from where the operands touch. Shells that no
+// flood reaches touch nothing, so one place on each decides about all of it: a ray goes down from there, and
+// the side of the triangle that it meets first says where the shell lies.
+//
+// If that triangle belongs to a shell about which nothing is known yet, this one has its turn first, from a
+// stack. Two shells can each lie below the other, so rays pass through those that wait there.
+
 #include "PolyOverlayUnreachedShells.h"
 
 #include <algorithm>
