@@ -1,3 +1,10 @@
+// A greedy search. All edits that may help, flips and merges, wait in a queue by how far they would move the
+// surface, and the cheapest is tried first. `ClosePairs` counts the pairs of triangles that intersect, and an
+// edit that does not lower their number is taken back.
+//
+// An edit changes what others nearby would cost, but the queue is not searched for these. An edit is rated
+// again when its turn comes, and goes back into the queue if it has become dearer.
+
 #include "QORPolyBodyRemoveIntersectingSlivers.h"
 
 #include "CheckedEditorImpl.h"

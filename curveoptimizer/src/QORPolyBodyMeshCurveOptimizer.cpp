@@ -1,3 +1,8 @@
+// Edges and vertices take turns. For the edges, all points of a curve but its ends move against the gradient
+// of its energy, and each step is led back onto the mesh (projected gradient descent, in
+// `MeshCurvesDescent`). Then edges that are too short collapse, and vertices move, with the ends of all
+// curves that meet there. That is repeated as long as short edges are left.
+
 #include "QORPolyBodyMeshCurveOptimizer.h"
 
 #include <algorithm>

@@ -1,3 +1,11 @@
+// Four bodies take part. The *source* has been simplified and is to be subdivided, which happens on its
+// *copy*. A mapping leads from the source to the *target*, the body before it was simplified, and the
+// *evaluation* body has the triangles of the target in the shape that is wanted.
+//
+// The subdivision puts the vertex x between a and b, at the share t of the way. Its place on the source
+// follows from those of a and b, as up to three vertices with weights. The mapping carries the place on, and
+// the evaluation body has the position there.
+
 #include "QORPolyBodySimplifiedParamSubdivComputer.h"
 
 #include <algorithm>
