@@ -293,8 +293,9 @@ TEST(BodyBoolean, HoldsItsOperands) {
 }
 
 TEST(BodyBoolean, TurnsSolidsThatAreInsideOut) {
-  const Soup a = Box({0, 0, 0}, {10, 10, 10}), b = Box({5, 5, 5}, {15, 15, 15});
-  for (const double tolerance : {0.0, 0.01})
+  // The second fills a corner of the first.
+  const Soup a = Box({0, 0, 0}, {10, 10, 10}), b = Box({5, 5, 0}, {10, 10, 10});
+  for (const bool isTolerant : {false, true})
     for (const bool haveVolumes : {false, true})
       for (const int turned : {1, 2, 3}) {
         const auto make = [&](const Soup& soup, bool isTurned) {
@@ -302,12 +303,15 @@ TEST(BodyBoolean, TurnsSolidsThatAreInsideOut) {
           return haveVolumes ? MakeSolid(given) : MakeBody(given);
         };
         const BodyPtr first = make(a, turned & 1), second = make(b, turned & 2);
-        QORPolyBodyBoolean boolean(tolerance);
+        QORPolyBodyBooleanOptions options;
+        options.SetDoTolerant(isTolerant);
+        options.SetOverlayingTolerance(0.01);
+        QORPolyBodyBoolean boolean(&options);
         ASSERT_EQ(boolean.Run(*first, nullptr, *second, nullptr), S_OK);
         for (const Operation operation : AllOperations) {
           const BodyPtr result = boolean.GetResult(nullptr, operation);
-          ASSERT_TRUE(result) << tolerance << haveVolumes << turned;
-          EXPECT_TRUE(IsResultOf(*result, operation, a, b)) << tolerance << haveVolumes << turned;
+          ASSERT_TRUE(result) << isTolerant << haveVolumes << turned;
+          EXPECT_TRUE(IsResultOf(*result, operation, a, b)) << isTolerant << haveVolumes << turned;
         }
       }
 }

@@ -130,6 +130,12 @@ bool SharedPlace::FindSweptWall(std::span<const Crossing> crossings, double tole
   return isSwept;
 }
 
+/// Returns true unless the triangle belongs to a shell that is inside out, so that its normal points into the
+/// solid.
+bool IsTurnedOutwards(const QORPolyOverlayFace* face, int triangle) {
+  return GetTriangleFirstWN(face, triangle, face->operand->index) >= 0;
+}
+
 /// Returns true if the triangle stands for both sides of the solid, or if the solid is inside out beside it.
 bool IsClosed(QORPolyOverlayFace* face, int triangle, const QORPolyOverlayOperand* solid) {
   if (solid->dimensions != QORPolyOverlayOperand::Solids) return false;
@@ -313,7 +319,8 @@ KeySet<Tip> FindJoinedVertices(const QORPolyBodyOverlay& overlay) {
 struct Layer {
   std::array<Tip, 3> corners;
   int solid;
-  bool isTurned;
+  bool isTurned;  ///< against the order of the corners
+  bool isTurnedOutwards;
   Triangle triangle;
 };
 
@@ -324,7 +331,7 @@ std::vector<Layer> CollectLayers(const QORPolyBodyOverlay& overlay, const KeySet
     if (operand->dimensions != QORPolyOverlayOperand::Solids) continue;
     for (const QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        Layer layer = {{}, operand->index, false, Triangle(face, triangle)};
+        Layer layer = {{}, operand->index, false, IsTurnedOutwards(face, triangle), Triangle(face, triangle)};
         auto& [a, b, c] = layer.corners;
         if (FAILED(GetTriangleTipHandles(face, triangle, layer.corners.data()))) continue;
         if (corners && !corners->Contains(a) && !corners->Contains(b) && !corners->Contains(c)) continue;
@@ -352,7 +359,7 @@ Places FindPlacesBetweenPasses(const QORPolyBodyOverlay& overlay, double leastWi
     std::array<int, 2> nbSides = {}, jump = {};
     for (end = first; end != layers.end() && end->corners == first->corners; ++end) {
       ++nbSides[end->solid];
-      jump[end->solid] += end->isTurned == first->isTurned ? 1 : -1;
+      jump[end->solid] += (end->isTurned == first->isTurned) == end->isTurnedOutwards ? 1 : -1;
     }
     if (end - first < 2) continue;
     const std::array<bool, 2> isClosed = {nbSides[0] > 0 && jump[0] == 0, nbSides[1] > 0 && jump[1] == 0};
@@ -390,7 +397,7 @@ SolidWalls::SolidWalls(const QORPolyBodyOverlay& overlay) : _threadMode(overlay.
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
         std::array<QORMathPoint, 3> corners;
         face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
-        _sides.Add(corners, {Triangle(face, triangle), operand->index, /*isWayOut=*/true});
+        _sides.Add(corners, {Triangle(face, triangle), operand->index, IsTurnedOutwards(face, triangle)});
       }
   }
 }
