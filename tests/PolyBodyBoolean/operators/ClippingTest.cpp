@@ -51,6 +51,8 @@ TEST(Clipping, EveryLumpIsJudgedByItself) {
       {"first lump inside", Together({Cube(1, 1, 1, 2), Cube(1, 1, -9, 1)}), Cube(0, 0, 0, 5), 8},
       {"a lump above one that leaves", Together({Cube(1, 1, -1, 2), Cube(1.5, 1.5, 3, 1)}), Cube(0, 0, 0, 5),
        5},
+      {"a lump above one that is flush with the solid", Together({Cube(0, 0, 3, 2), Cube(0, 0, 7, 1)}),
+       Cube(0, 0, 0, 5), 8},
       {"cavity within the body", Cube(3, 3, 3, 3), hollow, 26},
       {"hollow body", hollow, Cube(-1, -1, -1, 12), 999},
       {"touching at a corner from inside", Tetrahedron({0, 0, 0}, {2, 1, 1}, {1, 2, 1}, {1, 1, 2}),

@@ -99,7 +99,7 @@ HRESULT FindTriangleBelow::SlideDown(QORPolyOverlayFace*& face, int& triangle, i
 void FindTriangleBelow::AddCandidate(QORPolyOverlayFace* face, int triangle, const QORMathPoint& point,
                                      double floor, std::vector<ProjectedTriangle>& candidates) const {
   if (!face || !MayMeetRay(*face->mesh, triangle, point, floor)) return;
-  if (IsInPlay(face, triangle) && _accepts(face, triangle)) candidates.emplace_back(face, triangle);
+  if (_accepts(face, triangle)) candidates.emplace_back(face, triangle);
 }
 
 HRESULT FindTriangleBelow::FindCandidates(const QORBVHTree& faceTree, const QORMathPoint& point, double floor,

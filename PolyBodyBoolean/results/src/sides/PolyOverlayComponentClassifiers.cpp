@@ -9,6 +9,7 @@
 #include "PolyOverlayFaceWalks.h"
 #include "PolyOverlayFindTriangleBelow.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWindingState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -62,7 +63,9 @@ HRESULT Settle(const FaceSet& component, QORPolyOverlayBodyBuilder* builder, boo
 bool FindProbe(const QORBVHTree& tree, const FaceSet& component, const FaceSet& ignored,
                ComponentProbe& probe) {
   FindTriangleBelow search;
-  search.SetFilter([&](QORPolyOverlayFace* face, int) { return !ignored.Contains(face); });
+  search.SetFilter([&](QORPolyOverlayFace* face, int triangle) {
+    return IsInPlay(face, triangle) && !ignored.Contains(face);
+  });
   const auto isClear = [&](const QORPolyOverlayFace* face, int triangle) {
     QORMathPoint corners[3];
     face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);

@@ -147,7 +147,7 @@ std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree,
   FindTriangleBelow search;
   search.SetFilter([this](QORPolyOverlayFace* face, int triangle) {
     const int other = ShellOf(face, triangle);
-    return other == NoShell || _shells[other].state != Shell::Waiting;
+    return IsInPlay(face, triangle) && (other == NoShell || _shells[other].state != Shell::Waiting);
   });
   for (const auto& [face, triangle] : _shells[shell].triangles)
     if (ComponentProbe probe;
