@@ -7,7 +7,7 @@ namespace Poly {
 
 /// Lists the triangles whose entries in `corners` are those of an earlier one; `byFace`: of one in their
 /// face.
-std::vector<int> FindRepeatedTriangles(const QORPolyDecoMeshBars& decorated, const Corners& corners,
+std::vector<int> FindRepeatedTriangles(const QORPolyDecoMeshBars& decorated, const TriangleList& corners,
                                        bool byFace);
 /// Removes the triangles that have one of the `points` twice, those that repeat another one of their face,
 /// whichever corner they begin with, and the walls of a fold that lie back to back because `points` are

@@ -15,7 +15,7 @@ class QORMathTransformation;
 namespace Poly {
 
 /// The numbers of the triangles, ascending by their first, second and third corner and then by number.
-std::vector<int> SortTriangles(const Corners& corners, int maxVertex);
+std::vector<int> SortTriangles(const TriangleList& corners, int maxVertex);
 /// Every vertex stands for itself.
 std::vector<int> GetIdentityMap(const QORIPolyMesh& mesh);
 /// Also of those without triangles.

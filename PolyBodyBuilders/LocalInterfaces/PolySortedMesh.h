@@ -13,7 +13,7 @@ struct PolySortedMesh {
 
   PolyOwnFrame frame;
   std::vector<QORMathPoint> positions;  ///< of the points that have triangles, in that frame; from 1
-  Poly::Corners corners;                ///< from 0, ascending; each triangle begins with its lowest point
+  Poly::TriangleList corners;           ///< from 0, ascending; each triangle begins with its lowest point
   std::vector<int> triangles;           ///< their numbers in the mesh
 };
 

@@ -35,7 +35,7 @@ void ForEachBar(const std::array<int, 3>& corners, Act act) {
 
 /// Tells for each of the triangles how many bars fewer would be open without it and those that hang together
 /// with it by bars. A bar is open unless as many triangles go along it one way as the other.
-std::vector<int> CountOpenedBars(const Poly::Corners& corners, const std::vector<int>& triangles) {
+std::vector<int> CountOpenedBars(const Poly::TriangleList& corners, const std::vector<int>& triangles) {
   struct Bar {
     int first;                 ///< of the triangles that have it, as an index
     int balance = 0, own = 0;  ///< of all triangles along it, and of the given ones
@@ -65,7 +65,7 @@ using Pair = std::array<int, 2>;  ///< two triangles back to back
 
 /// Keeps the pairs that hang together, by bars, with one whose triangles meet each other alone at some bar.
 /// The others are the sides of two solids that stand on each other.
-void SelectFolds(const Poly::Corners& corners, std::vector<Pair>& pairs) {
+void SelectFolds(const Poly::TriangleList& corners, std::vector<Pair>& pairs) {
   struct Bar {
     int first;  ///< of the pairs that have it, as an index
     int apex;   ///< the corner across from it that all triangles have there, or 0
@@ -91,7 +91,8 @@ void SelectFolds(const Poly::Corners& corners, std::vector<Pair>& pairs) {
 
 /// Removes each pair of triangles that came to lie back to back because points at different positions were
 /// joined: the walls of a pocket or a fin without any thickness now. `corners` hold the joined points.
-HRESULT RemoveFlattenedPairs(QORIPolyMesh& mesh, std::span<const int> points, const Poly::Corners& corners) {
+HRESULT RemoveFlattenedPairs(QORIPolyMesh& mesh, std::span<const int> points,
+                             const Poly::TriangleList& corners) {
   std::vector<bool> hasMoved(points.size());
   for (std::size_t vertex = 1; vertex < points.size(); ++vertex)
     hasMoved[vertex] =
@@ -129,7 +130,7 @@ HRESULT RemoveFlattenedPairs(QORIPolyMesh& mesh, std::span<const int> points, co
 
 /// Removes repeated triangles, but for those without which a closed mesh would come open. `corners` begin
 /// with the least one, and become 0 for what goes.
-HRESULT RemoveUnneeded(QORIPolyMesh& mesh, const std::vector<int>& repeated, Poly::Corners& corners) {
+HRESULT RemoveUnneeded(QORIPolyMesh& mesh, const std::vector<int>& repeated, Poly::TriangleList& corners) {
   struct Repeated {
     int triangle;
     std::array<int, 3> corners;
@@ -194,7 +195,7 @@ HRESULT RemoveUnneeded(QORIPolyMesh& mesh, const std::vector<int>& repeated, Pol
 
 namespace Poly {
 
-std::vector<int> FindRepeatedTriangles(const QORPolyDecoMeshBars& decorated, const Corners& corners,
+std::vector<int> FindRepeatedTriangles(const QORPolyDecoMeshBars& decorated, const TriangleList& corners,
                                        bool byFace) {
   std::vector<int> repeated;
   const QORPolySupportLayer& faces = *decorated.GetFacetSupportLayer();
@@ -212,7 +213,7 @@ std::vector<int> FindRepeatedTriangles(const QORPolyDecoMeshBars& decorated, con
 
 HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<const int> points) {
   QORIPolyMesh& mesh = *decorated.GetPolyMesh();
-  Corners corners = ReadCorners(mesh, points);
+  TriangleList corners = ReadCorners(mesh, points);
   for (int t = 1; t < static_cast<int>(corners.size()); ++t) {
     std::rotate(corners[t].begin(), std::ranges::min_element(corners[t]), corners[t].end());
     const auto [a, b, c] = corners[t];

@@ -69,7 +69,7 @@ std::vector<int> PolyIdenticalVertices::FindPointsWithoutFolds() const {
     return (Poly::PositionOf(_mesh, corners[1]) - a) ^ (Poly::PositionOf(_mesh, corners[2]) - a);
   };
   std::vector<bool> isApart(points.size());  // by point
-  const Poly::Corners corners = Poly::ReadCorners(_mesh, equal);
+  const Poly::TriangleList corners = Poly::ReadCorners(_mesh, equal);
   for (bool hasFold = true; hasFold;) {
     hasFold = false;
     for (const std::array<int, 3>& triangle : corners) {

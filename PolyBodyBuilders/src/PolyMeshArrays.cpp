@@ -14,7 +14,7 @@
 
 namespace Poly {
 
-std::vector<int> SortTriangles(const Corners& corners, int maxVertex) {
+std::vector<int> SortTriangles(const TriangleList& corners, int maxVertex) {
   std::vector<int> start(maxVertex + 3);
   for (const auto& triangle : corners) start[triangle[0] + 2] += triangle[0] != 0;
   std::partial_sum(start.begin(), start.end(), start.begin());
@@ -94,7 +94,7 @@ std::vector<int> FindPieces(const QORPolyDecoMeshBars& decorated) {
   const QORIPolyMesh& mesh = *decorated.GetPolyMesh();
   const QORPolySupportLayer& faces = *decorated.GetFacetSupportLayer();
   const QORPolyBars& bars = *decorated.GetPolyBars();
-  const Corners corners = ReadCorners(mesh);
+  const TriangleList corners = ReadCorners(mesh);
   Poly::DisjointSets pieces(static_cast<int>(corners.size()));
   Poly::BarTriangles(corners, mesh.GetMaxVertexIndex()).ForEachPair([&](const auto& a, const auto& b) {
     if (faces.Get(a.triangle) != faces.Get(b.triangle)) return;

@@ -28,7 +28,7 @@ std::uint64_t PlaceOnCurve(const QORMathPoint& position) {
 }  // namespace
 
 PolySortedMesh::PolySortedMesh(const QORIPolyMesh& mesh, std::span<const int> points) : positions(1) {
-  Poly::Corners given = Poly::ReadCorners(mesh, points);
+  Poly::TriangleList given = Poly::ReadCorners(mesh, points);
   std::vector<int> numbers(points.size());
   for (const auto& triangle : given)
     for (const int point : triangle) numbers[point] = 1;

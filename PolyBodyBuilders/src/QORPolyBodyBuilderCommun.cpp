@@ -31,7 +31,7 @@ template <class Test>
 HRESULT AddBarsWhere(QORPolyDecoMeshBars* decorated, bool isOneEnough, Test isWanted) {
   if (!IsInitialised(decorated)) return E_FAIL;
   const QORIPolyMesh& mesh = *decorated->GetPolyMesh();
-  const Poly::Corners corners = Poly::ReadCorners(mesh);
+  const Poly::TriangleList corners = Poly::ReadCorners(mesh);
   std::vector<std::pair<int, int>> wanted;  // triangles and their corners
   const std::vector<bool> isOnBorder = Poly::FindBorderVertices(mesh, decorated->GetFacetSupportLayer());
   Poly::BarTriangles(corners, mesh.GetMaxVertexIndex(), &isOnBorder)

@@ -94,7 +94,7 @@ class Conversion {
   // ---- faces ----
 
   HRESULT MakeFace(int face, const std::vector<int>& triangles) {
-    Poly::Corners corners(triangles.size());
+    Poly::TriangleList corners(triangles.size());
     std::vector<int> sources;
     for (std::size_t i = 0; i < triangles.size(); ++i) {
       _mesh.GetTriangle(triangles[i], corners[i].data());

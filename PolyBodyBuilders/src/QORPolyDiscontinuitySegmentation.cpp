@@ -55,7 +55,7 @@ std::vector<QORMathVector> ComputeNormals(const QORIPolyMesh& mesh, const Poly::
 /// sharply there.
 HRESULT MergeSmoothVertices(QORPolyDecoMeshBars& decorated, std::span<const int> points) {
   const QORIPolyMesh& mesh = *decorated.GetPolyMesh();
-  const Poly::Corners vertices = Poly::ReadCorners(mesh), corners = Poly::ReadCorners(mesh, points);
+  const Poly::TriangleList vertices = Poly::ReadCorners(mesh), corners = Poly::ReadCorners(mesh, points);
   const Poly::BarTriangles table(corners, mesh.GetMaxVertexIndex());
   const std::vector<QORMathVector> normals = ComputeNormals(mesh, table);
   Poly::DisjointSets groups(mesh.GetMaxVertexIndex() + 1);

@@ -32,7 +32,7 @@ HRESULT QORPolyHealCloseGapsOper::Run() {
 auto QORPolyHealCloseGapsOper::FindBorders() const -> Borders {
   Borders borders;
   double length = 0;
-  const Poly::Corners corners = Poly::ReadCorners(_mesh);
+  const Poly::TriangleList corners = Poly::ReadCorners(_mesh);
   const std::vector<bool> isOnBorder = Poly::FindBorderVertices(_mesh, nullptr);
   Poly::BarTriangles(corners, _mesh.GetMaxVertexIndex(), &isOnBorder)
       .ForEachBar([&](int low, int high, auto sides) {

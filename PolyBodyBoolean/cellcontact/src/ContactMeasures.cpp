@@ -133,7 +133,7 @@ bool MeasuredFace::IsLineNearBorder(const QORMathPoint& from, const QORMathPoint
 double MeasuredFace::ComputeSquareExtent(const OverlapRegion& region, double tolerance,
                                          PieceTree::Found& found) const {
   const QORIPolyMesh& mesh = *region.Mesh;
-  const Poly::Corners triangles = Poly::ReadCorners(mesh);
+  const Poly::TriangleList triangles = Poly::ReadCorners(mesh);
   std::vector<PatchBar> bars;
   Poly::BarTriangles(triangles, mesh.GetMaxVertexIndex())
       .ForEachBar([&](int low, int high, Poly::BarTriangles::Sides sides) {

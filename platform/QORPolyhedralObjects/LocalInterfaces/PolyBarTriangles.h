@@ -5,15 +5,18 @@
 #include <span>
 #include <vector>
 
+#include "PolyForEachRange.h"
+#include "PolyUnsetArray.h"
+
 class QORIPolyMesh;
 
 namespace Poly {
 
 /// The vertices of each triangle, by its number; zeros where there is none.
-using Corners = std::vector<std::array<int, 3>>;
+using TriangleList = std::vector<std::array<int, 3>>;
 
 /// With `points`, each vertex v is replaced by `points[v]`.
-Corners ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points = {});
+TriangleList ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points = {});
 
 /// Which triangles lie on each bar, in a table that is built once for all bars.
 class BarTriangles {
@@ -30,17 +33,21 @@ class BarTriangles {
   /// Triangles are known by their places in `corners`, which has to outlive the table; those with three zeros
   /// are none. With `isWanted`, it only holds the bars between such vertices.
   BarTriangles(std::span<const std::array<int, 3>> corners, int maxVertex,
-               const std::vector<bool>* isWanted = nullptr);
+               const std::vector<bool>* isWanted = nullptr, ThreadMode mode = AllThreads);
 
-  /// `act(low, high, sides)` for each bar, in ascending order of its ends; triangles ascend as well.
+  /// `act(low, high, sides)` for each bar, in ascending order of its ends; triangles ascend as well. With
+  /// `AllThreads` it is called from several threads at once.
   template <class Act>
-  void ForEachBar(Act act) const {
-    for (int low = 0; low + 2 < static_cast<int>(_start.size()); ++low)
-      for (std::size_t first = _start[low], next; first < _start[low + 1]; first = next) {
-        const int high = _sides[first].high;
-        for (next = first + 1; next < _start[low + 1] && _sides[next].high == high;) ++next;
-        act(low, high, Sides(&_sides[first], next - first));
-      }
+  void ForEachBar(const Act& act, ThreadMode mode = CallingThread) const {
+    const auto visit = [&](std::size_t begin, std::size_t end, unsigned) {
+      for (std::size_t low = begin; low < end; ++low)
+        for (std::size_t first = _start[low], next; first < _start[low + 1]; first = next) {
+          const int high = _sides[first].high;
+          for (next = first + 1; next < _start[low + 1] && _sides[next].high == high;) ++next;
+          act(static_cast<int>(low), high, Sides(&_sides[first], next - first));
+        }
+    };
+    ForEachRange(_start.size() - 2, VerticesPerTask, visit, mode);
   }
   /// `act(a, b)` for the triangles on a bar that go on in each other: both, if there are two; the front sides
   /// and the back sides of a sheet with two. Elsewhere nobody can tell.
@@ -63,13 +70,15 @@ class BarTriangles {
   }
 
  private:
+  static constexpr std::size_t VerticesPerTask = 4096;
+
   /// Of four triangles, two of which are the back sides of the others: with which one the first goes on. 0
   /// when they lie otherwise.
   int FindMateOfFirst(Sides sides) const;
 
   std::span<const std::array<int, 3>> _corners;
   std::vector<unsigned> _start;  ///< of the sides of each lower end
-  std::vector<Side> _sides;
+  UnsetArray<Side> _sides;
 };
 
 }  // namespace Poly

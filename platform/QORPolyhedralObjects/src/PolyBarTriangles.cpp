@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <numeric>
 
-#include "PolyForEachRange.h"
 #include "QORIPolyMeshTriangleIterator.h"
 
 namespace Poly {
 
-Corners ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points) {
-  Corners corners(mesh.GetMaxTriangleIndex() + 1);
+TriangleList ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points) {
+  TriangleList corners(mesh.GetMaxTriangleIndex() + 1);
   for (int triangle = 1; triangle < static_cast<int>(corners.size()); ++triangle)
     if (SUCCEEDED(mesh.GetTriangle(triangle, corners[triangle].data())) && !points.empty())
       for (int& vertex : corners[triangle]) vertex = points[vertex];
@@ -17,28 +16,34 @@ Corners ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points) {
 }
 
 BarTriangles::BarTriangles(std::span<const std::array<int, 3>> corners, int maxVertex,
-                           const std::vector<bool>* isWanted)
+                           const std::vector<bool>* isWanted, ThreadMode mode)
     : _corners(corners), _start(maxVertex + 3) {
   // Counted, filed by lower end and then sorted by the higher one.
   const auto forEachSide = [&](auto act) {
-    for (int t = 0; t < static_cast<int>(corners.size()); ++t)
-      for (signed char i = 0; i < 3 && corners[t] != std::array<int, 3>{}; ++i) {
+    for (int t = 0; t < static_cast<int>(corners.size()); ++t) {
+      const auto& [a, b, c] = corners[t];
+      if ((a | b | c) == 0) continue;
+      for (signed char i = 0; i < 3; ++i) {
         const int from = corners[t][i], to = corners[t][i == 2 ? 0 : i + 1];
         if (!isWanted || ((*isWanted)[from] && (*isWanted)[to]))
           act(std::min(from, to), Side{std::max(from, to), t, i, from < to});
       }
+    }
   };
   forEachSide([&](int low, const Side&) { ++_start[low + 2]; });
   std::partial_sum(_start.begin(), _start.end(), _start.begin());
-  _sides.resize(_start.back());
+  _sides = LargeUnsetArray<Side>(_start.back(), mode);
   forEachSide([&](int low, const Side& side) { _sides[_start[low + 1]++] = side; });
   const auto isBefore = [](const Side& a, const Side& b) {
     return a.high != b.high ? a.high < b.high : a.triangle < b.triangle;
   };
-  ForEachRange(maxVertex + 1, 1 << 15, [&](std::size_t begin, std::size_t end, unsigned) {
-    for (std::size_t low = begin; low < end; ++low)
-      std::sort(_sides.begin() + _start[low], _sides.begin() + _start[low + 1], isBefore);
-  });
+  ForEachRange(
+      _start.size() - 2, VerticesPerTask,
+      [&](std::size_t begin, std::size_t end, unsigned) {
+        for (std::size_t low = begin; low < end; ++low)
+          std::sort(_sides.begin() + _start[low], _sides.begin() + _start[low + 1], isBefore);
+      },
+      mode);
 }
 
 int BarTriangles::FindMateOfFirst(Sides sides) const {

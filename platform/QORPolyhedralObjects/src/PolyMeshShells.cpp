@@ -205,7 +205,7 @@ class Surroundings {
 }  // namespace
 
 MeshShells::MeshShells(const QORPolyMeshImpl& mesh) : _mesh(mesh) {
-  const Corners triangles = ReadCorners(mesh);
+  const TriangleList triangles = ReadCorners(mesh);
   const BarTriangles bars(triangles, mesh.GetNbVertices());
   bars.ForEachBar([&](int, int, Sides sides) { _hasBranch |= sides.size() > 2; });
   _shellOf = FindPieces(bars, mesh.GetNbTriangles());
