@@ -2,15 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <numeric>
-#include <optional>
-#include <span>
 
-#include "PolyForEachRange.h"
+#include "PolyBarTriangles.h"
 #include "PolyLargeArray.h"
 #include "PolyOverlayRecords.h"
 #include "QORIPolyCurve.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyEdge.h"
@@ -21,23 +17,6 @@
 
 namespace PolyOverlay {
 namespace {
-
-constexpr std::size_t VerticesPerTask = 4096;
-
-/// An edge of a triangle, filed under its smaller vertex.
-struct HalfBar {
-  int largerVertex;
-  int side;     ///< 3 * triangle + edge
-  bool isDown;  ///< the edge begins at the larger vertex
-};
-
-/// Returns the corners of all triangles by 3 * triangle + corner, with zeros for those that were removed.
-std::vector<int> ReadCorners(const QORPolyMeshImpl& mesh, Poly::ThreadMode mode) {
-  std::vector<int> corners = Poly::LargeArray<int>(3 * (mesh.GetMaxTriangleIndex() + std::size_t{1}), mode);
-  for (const int triangle : QORIPolyMeshTriangleIterator(mesh))
-    mesh.GetTriangle(triangle, &corners[3 * triangle]);
-  return corners;
-}
 
 /// Flags the vertices that have a tip or lie on a border cell. Only a bar between two of them can be shared.
 std::vector<bool> FlagSharedVertices(const QORPolyOverlayFace& face) {
@@ -69,54 +48,10 @@ std::vector<std::pair<int, int>> ListBarsOnEdges(const QORPolyOverlayFace& face)
   return bars;
 }
 
-/// The half bars of all vertices, sorted by counting. It leaves a frozen mesh as small as it is.
-class SortedHalfBars {
- public:
-  SortedHalfBars(const QORPolyMeshImpl& mesh, Poly::ThreadMode mode) : _start(mesh.GetMaxVertexIndex() + 2) {
-    const std::vector<int> corners = ReadCorners(mesh, mode);
-    const int nbSides = static_cast<int>(corners.size());
-    const auto nextOf = [&](int side) { return corners[side % 3 == 2 ? side - 2 : side + 1]; };
-    for (int side = 0; side < nbSides; ++side) ++_start[std::min(corners[side], nextOf(side))];
-    std::partial_sum(_start.begin(), _start.end(), _start.begin());
-    _halves = Poly::LargeArray<HalfBar>(nbSides, mode);
-    for (int side = 0; side < nbSides; ++side) {
-      const int a = corners[side], b = nextOf(side);
-      _halves[--_start[std::min(a, b)]] = {std::max(a, b), side, a > b};
-    }
-  }
-
-  std::span<HalfBar> Get(int vertex) {
-    return std::span(_halves).subspan(_start[vertex], _start[vertex + 1] - _start[vertex]);
-  }
-
- private:
-  std::vector<int> _start;
-  std::vector<HalfBar> _halves;
-};
-
-/// Reads those of one vertex from the neighbourhood that an editable mesh keeps.
-void ReadHalfBars(const QORPolyMeshImpl& mesh, int vertex, std::vector<HalfBar>& bars) {
-  thread_local QORRawCollint triangles;
-  bars.clear();
-  mesh.GetTriangleNeighborsOfVertex(vertex, triangles);
-  for (const int triangle : triangles) {
-    int corners[3];
-    mesh.GetTriangle(triangle, corners);
-    for (int edge = 0; edge < 3; ++edge) {
-      const int a = corners[edge], b = corners[edge == 2 ? 0 : edge + 1];
-      if (std::min(a, b) == vertex) bars.push_back({std::max(a, b), 3 * triangle + edge, a > b});
-    }
-  }
-}
-
 }  // namespace
 
 void PlainBars::Build(const QORPolyOverlayFace& face) {
-  const Poly::ThreadMode mode = face.GetOverlay().GetThreadMode();
   const QORPolyMeshImpl& mesh = *face.mesh;
-  std::optional<SortedHalfBars> sorted;
-  if (mesh.IsFrozen()) sorted.emplace(mesh, mode);
-
   const std::vector<bool> sharedVertices = FlagSharedVertices(face);
   const std::vector<std::pair<int, int>> barsOnEdges = ListBarsOnEdges(face);
   const auto isShared = [&](int a, int b) {
@@ -124,28 +59,20 @@ void PlainBars::Build(const QORPolyOverlayFace& face) {
     const QORPolyOverlayBar* const bar = face.GetBar(a, b);
     return (bar && bar->segments) || std::ranges::binary_search(barsOnEdges, std::pair(a, b));
   };
-  _across = Poly::LargeArray<int>(3 * (mesh.GetMaxTriangleIndex() + std::size_t{1}), mode);
+  const Poly::ThreadMode mode = face.GetOverlay().GetThreadMode();
+  const Poly::TriangleList corners = Poly::ReadCorners(mesh);
+  _across = Poly::LargeArray<int>(3 * corners.size(), mode);
   std::atomic<bool> hasBorderWithoutEdge = false;
-  const auto pairBarsAt = [&](int vertex, std::span<HalfBar> halves) {
-    std::sort(halves.begin(), halves.end(),
-              [](const HalfBar& p, const HalfBar& q) { return p.largerVertex < q.largerVertex; });
-    for (auto bar = halves.begin(), next = bar; bar != halves.end(); bar = next) {
-      while (next != halves.end() && next->largerVertex == bar->largerVertex) ++next;
-      if (isShared(vertex, bar->largerVertex)) continue;
-      if (next - bar == 1) hasBorderWithoutEdge = true;
-      if (next - bar != 2 || bar[0].isDown == bar[1].isDown) continue;
-      _across[bar[0].side] = bar[1].side;
-      _across[bar[1].side] = bar[0].side;
-    }
+  const auto pairSides = [&](int low, int high, Poly::BarTriangles::Sides sides) {
+    if (isShared(low, high)) return;
+    if (sides.size() == 1) hasBorderWithoutEdge = true;
+    if (sides.size() != 2 || sides[0].isForward == sides[1].isForward) return;
+    const int first = 3 * sides[0].triangle + sides[0].corner,
+              second = 3 * sides[1].triangle + sides[1].corner;
+    _across[first] = second;
+    _across[second] = first;
   };
-  const auto pairBars = [&](std::size_t first, std::size_t end, unsigned) {
-    std::vector<HalfBar> own;
-    for (int vertex = static_cast<int>(first) + 1; vertex <= static_cast<int>(end); ++vertex) {
-      if (!sorted) ReadHalfBars(mesh, vertex, own);
-      pairBarsAt(vertex, sorted ? sorted->Get(vertex) : std::span(own));
-    }
-  };
-  Poly::ForEachRange(mesh.GetMaxVertexIndex(), VerticesPerTask, pairBars, mode);
+  Poly::BarTriangles(corners, mesh.GetMaxVertexIndex(), nullptr, mode).ForEachBar(pairSides, mode);
   _hasBorderWithoutEdge = hasBorderWithoutEdge;
 }
 
