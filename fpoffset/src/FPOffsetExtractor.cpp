@@ -16,6 +16,7 @@
 #include <array>
 #include <set>
 
+#include "PolyBarTriangles.h"
 #include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "PolyForEachRange.h"
@@ -251,23 +252,15 @@ bool Extractor::ReachesDownTo(double z) const {
 }
 
 bool Extractor::IsClosed() const {
-  std::vector<std::pair<Bar, int>> sides;  // with their directions
-  for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
-    Corners v;
-    ThrowIfFailed(_mesh.GetTriangle(triangle, v.data()));
-    for (int k = 0; k < 3; ++k) {
-      const int a = v[k], b = v[(k + 1) % 3];
-      sides.emplace_back(MakeBar(a, b), (a < b ? 1 : -1) * _labels.Get(triangle).blocks);
-    }
-  }
-  std::sort(sides.begin(), sides.end());
-  for (std::size_t i = 0; i < sides.size();) {
+  bool isClosed = true;
+  const auto corners = ReadCorners(_mesh);
+  BarTriangles(corners, _mesh.GetMaxVertexIndex()).ForEachBar([&](int, int, BarTriangles::Sides sides) {
     int sum = 0;
-    const Bar bar = sides[i].first;
-    for (; i < sides.size() && sides[i].first == bar; ++i) sum += sides[i].second;
-    if (sum != 0) return false;
-  }
-  return true;
+    for (const BarTriangles::Side& side : sides)
+      sum += (side.isForward ? 1 : -1) * _labels.Get(side.triangle).blocks;
+    isClosed = isClosed && sum == 0;
+  });
+  return isClosed;
 }
 
 void Extractor::KeepOffsetTriangles() {
