@@ -19,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyBarTriangles.h"
 #include "PolyDisjointSets.h"
 #include "PolyMeshShells.h"
 #include "PolyOverlayIterators.h"
@@ -203,25 +204,20 @@ HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
   if (std::ranges::none_of(members, &Member::hasCopies)) return S_FALSE;
 
   // Places with copies that hang together belong to one wall, or to none.
-  struct Side {
-    std::pair<int, int> bar;
-    int place;
-  };
-  std::vector<Side> sides;
+  Poly::TriangleList places(members.size());
   for (int i = 0; i < std::ssize(members); ++i)
-    if (const auto& [a, b, c] = members[i].corners; members[i].place == i)
-      for (const auto& bar : {std::pair(a, b), {b, c}, {a, c}}) sides.push_back({bar, i});
-  std::ranges::sort(sides, {}, [](const Side& side) { return std::pair(side.bar, side.place); });
+    if (members[i].place == i) places[i] = members[i].corners;
   Poly::DisjointSets regions(static_cast<int>(members.size()));
   std::vector<int> ends;
-  const auto hasCopies = [&](const Side& side) { return members[side.place].hasCopies; };
-  for (auto from = sides.begin(), to = from; from != sides.end(); from = to) {
-    to = std::find_if(from, sides.end(), [&](const Side& side) { return side.bar != from->bar; });
-    const auto first = std::find_if(from, to, hasCopies);
-    for (auto side = first; side != to; ++side)
-      if (hasCopies(*side)) regions.Unite(first->place, side->place);
-    if (first != to && to - from > 2 && !std::all_of(from, to, hasCopies)) ends.push_back(first->place);
-  }
+  const auto hasCopies = [&](const auto& side) { return members[side.triangle].hasCopies; };
+  Poly::BarTriangles(places, static_cast<int>(points.size()))
+      .ForEachBar([&](int, int, Poly::BarTriangles::Sides sides) {
+        const auto first = std::ranges::find_if(sides, hasCopies);
+        if (first == sides.end()) return;
+        for (const auto& side : sides)
+          if (hasCopies(side)) regions.Unite(first->triangle, side.triangle);
+        if (sides.size() > 2 && !std::ranges::all_of(sides, hasCopies)) ends.push_back(first->triangle);
+      });
   std::vector<bool> areWalls(members.size());
   for (const int place : ends) areWalls[regions.Find(place)] = true;
   // An insert fills its cavity, unless all triangles are there once for each side.
