@@ -9,6 +9,9 @@
 #include "QORSharedPtr.h"
 
 class QORIPolyMesh;
+namespace Poly::Clashes {
+class PolyFittedTree;
+}
 
 /// Triangles of a mesh, prepared for many questions of QORPolyPointMeshDistance. It keeps their corners as
 /// they are when it is made, so the mesh may change or go afterwards. Any number of threads may use it at
@@ -29,6 +32,8 @@ class QOR_EXPORT QORPolyPointMeshDistanceAccelerator {
   };
 
   QORPolyPointMeshDistanceAccelerator() = default;
+
+  const Poly::Clashes::PolyFittedTree& GetFittedTree() const;
 
   std::vector<Triangle> _triangles;
   zul::SharedPtr<QORBVHTree> _tree;  ///< its items are places in `_triangles`

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "PolyFittedTree.h"
 #include "QORAssert.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyMathGeoDistanceUtil.h"
@@ -15,7 +16,13 @@ namespace {
 using Accelerator = QORPolyPointMeshDistanceAccelerator;
 using Result = QORPolyPointMeshDistance::Result;
 
+using Poly::Clashes::PolyFittedTree;
+
 constexpr int LeafSize = 4;
+
+/// A search looks at a dozen triangles. One that has seen more is among long slanted ones, such as the fan of
+/// a round end, which all share their boxes along the axes. From then on it asks for boxes that fit.
+constexpr int OrdinarySearch = 32;
 
 /// The nearest of the triangles that it was shown.
 class Nearest {
@@ -30,13 +37,29 @@ class Nearest {
     }
     return square;
   }
+  /// The same for a turned box. What rounding can add to it is taken off.
+  double GetSquareDistance(const PolyFittedTree::Box& box) const {
+    constexpr double Rounding = 1e-14;
+    const QORMathVector way = _point - box.center;
+    const double margin =
+        Rounding * (_point.ToVector().Norm() + box.center.ToVector().Norm() + box.half.Norm());
+    double square = 0;
+    for (int axis = 0; axis < 3; ++axis) {
+      const double gap = std::max(std::abs(box.axes[axis] * way) - box.half[axis] - margin, 0.0);
+      square += gap * gap;
+    }
+    return square;
+  }
   /// Whether something at that squared distance can still win, or tie.
   bool IsInReach(double square) const {
     constexpr double Rounding = 1 - 1e-12;
     return square * Rounding <= _square;
   }
 
+  bool HasSeenMany() const { return _nbSeen > OrdinarySearch; }
+
   void Consider(int triangle, const QORMathPoint (&corners)[3]) {
+    ++_nbSeen;
     const auto on =
         QORPolyMathGeoDistanceUtil::ClosestPoint(_point, QORPolyMathGeoDistanceUtil::TriangleData(corners));
     const double square = _point.SquareDistanceTo(on.point);
@@ -56,6 +79,7 @@ class Nearest {
   QORMathPoint _point;
   double _square = std::numeric_limits<double>::infinity();
   Result _best;
+  int _nbSeen = 0;  ///< triangles
 };
 
 }  // namespace
@@ -86,6 +110,18 @@ std::unique_ptr<Accelerator> Accelerator::New(const QORIPolyMesh& mesh, std::spa
   return accelerator;
 }
 
+const PolyFittedTree& Accelerator::GetFittedTree() const {
+  return *_tree->GetFittedTree([this] {
+    return std::make_shared<const PolyFittedTree>(
+        *_tree, [this](const QORBVHNodeConst& leaf, std::vector<QORMathPoint>& corners) {
+          for (const QORBVHItem& item : _tree->GetItems(leaf)) {
+            const auto& triangle = _triangles[item.number].corners;
+            corners.insert(corners.end(), std::begin(triangle), std::end(triangle));
+          }
+        });
+  });
+}
+
 HRESULT QORPolyPointMeshDistance::Run(const QORMathPoint& point, const Accelerator& accelerator,
                                       Result& result) const {
   result = {};
@@ -102,6 +138,11 @@ HRESULT QORPolyPointMeshDistance::Run(const QORMathPoint& point, const Accelerat
   Waiting* top = stack.data();
   *top++ = {tree.GetRoot(), 0.0};
   Nearest nearest(point);
+  const auto getSquareDistance = [&](const QORBVHNodeConst& node) {
+    const double square = nearest.GetSquareDistance(node.GetBox());
+    if (node.IsLeaf() || !nearest.HasSeenMany() || !nearest.IsInReach(square)) return square;
+    return std::max(square, nearest.GetSquareDistance(accelerator.GetFittedTree().GetBox(node)));
+  };
   while (top != stack.data()) {
     const Waiting next = *--top;
     if (!nearest.IsInReach(next.square)) continue;
@@ -116,7 +157,7 @@ HRESULT QORPolyPointMeshDistance::Run(const QORMathPoint& point, const Accelerat
     Waiting* const first = top;
     for (const QORBVHNodeConst& child : next.node->GetChildren()) {
       QOR_ASSERT(top != stack.data() + stack.size());
-      *top++ = {&child, nearest.GetSquareDistance(child.GetBox())};
+      *top++ = {&child, getSquareDistance(child)};
     }
     std::iter_swap(top - 1, std::min_element(first, top, [](const Waiting& a, const Waiting& b) {
                      return a.square < b.square;

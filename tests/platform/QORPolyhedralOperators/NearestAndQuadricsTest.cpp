@@ -23,26 +23,32 @@ QORMathPoint DrawPoint(test::Random& random, double reach) {
 
 TEST(PointMeshDistance, FindsWhatTryingAllTrianglesFinds) {
   test::Random random(1);
-  const test::Soup soup = test::RandomPolyhedron(random, 8);
-  const auto mesh = test::MakeMesh(soup);
-  const auto accelerator = QORPolyPointMeshDistanceAccelerator::New(*mesh);
-  std::vector<int> all(soup.triangles.size());
-  std::iota(all.rbegin(), all.rend(), 1);
-  for (int i = 0; i < test::Cases(400); ++i) {
-    const QORMathPoint point = i % 4 ? DrawPoint(random, 1.5) : soup.points[i % soup.points.size()];  // ties
-    QORPolyPointMeshDistance::Result quick, slow;
-    ASSERT_EQ(QORPolyPointMeshDistance().Run(point, *accelerator, quick), S_OK);
-    ASSERT_EQ(QORPolyPointMeshDistance().Run(point, *mesh, all, slow), S_OK);
-    ASSERT_EQ(quick.triangle, slow.triangle);
-    QORMathVector fromPoint;
-    for (int k = 0; k < 3; ++k) fromPoint += (soup.Corner(quick.triangle - 1, k) - point) * quick.weights[k];
-    EXPECT_NEAR(fromPoint.Norm(), quick.distance, 1e-14);
-    for (const QORMathPoint& corner : soup.points)
-      ASSERT_LE(quick.distance, point.DistanceTo(corner) + 1e-14);
+  // The ends of the prism have only long triangles, all of which share much of their boxes.
+  for (const test::Soup& soup :
+       {test::RandomPolyhedron(random, 8),
+        test::Moved(test::Prism(test::RegularPolygon(300, 1), -0.1, 0.1), test::RandomMotion(random))}) {
+    const auto mesh = test::MakeMesh(soup);
+    const auto accelerator = QORPolyPointMeshDistanceAccelerator::New(*mesh);
+    std::vector<int> all(soup.triangles.size());
+    std::iota(all.rbegin(), all.rend(), 1);
+    for (int i = 0; i < test::Cases(400); ++i) {
+      const QORMathPoint point =
+          i % 4 ? DrawPoint(random, 1.5) : soup.points[i % soup.points.size()];  // ties
+      QORPolyPointMeshDistance::Result quick, slow;
+      ASSERT_EQ(QORPolyPointMeshDistance().Run(point, *accelerator, quick), S_OK);
+      ASSERT_EQ(QORPolyPointMeshDistance().Run(point, *mesh, all, slow), S_OK);
+      ASSERT_EQ(quick.triangle, slow.triangle);
+      QORMathVector fromPoint;
+      for (int k = 0; k < 3; ++k)
+        fromPoint += (soup.Corner(quick.triangle - 1, k) - point) * quick.weights[k];
+      EXPECT_NEAR(fromPoint.Norm(), quick.distance, 1e-14);
+      for (const QORMathPoint& corner : soup.points)
+        ASSERT_LE(quick.distance, point.DistanceTo(corner) + 1e-14);
+    }
   }
   QORPolyPointMeshDistance::Result none;
-  EXPECT_EQ(QORPolyPointMeshDistance().Run({}, *QORPolyPointMeshDistanceAccelerator::New(*mesh, {}), none),
-            E_FAIL);
+  const auto empty = QORPolyPointMeshDistanceAccelerator::New(*test::MakeMesh({}));
+  EXPECT_EQ(QORPolyPointMeshDistance().Run({}, *empty, none), E_FAIL);
 }
 
 /// The squared distance to the plane with that unit normal through that point.

@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "PolyOverlayContactTriangleRefiner.h"
+#include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipTriangleIterator.h"
@@ -19,6 +20,20 @@ std::array<Tip, 3> GetCorners(const QORPolyBodyOverlay& overlay, const Triangle&
   std::array<Tip, 3> corners;
   GetTriangleTipHandles(overlay, triangle, corners.data());
   return corners;
+}
+
+struct Side {
+  Tip from, to;
+  EdgeTriangles triangles;  ///< on this side, the given one among them
+};
+
+std::array<Side, 3> GetSides(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
+  Bar bars[3];
+  Tip tips[3];
+  std::array<Side, 3> sides;
+  if (FAILED(GetTriangleTipAndBarHandles(overlay, triangle, bars, tips))) return sides;
+  for (int i = 0; i < 3; ++i) sides[i] = {tips[i], tips[(i + 1) % 3], EdgeTriangles(overlay, bars[i])};
+  return sides;
 }
 
 std::array<QORMathPoint, 3> GetPositions(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
@@ -72,10 +87,8 @@ std::optional<Triangle> GetTriangleOnBar(const QORPolyBodyOverlay& overlay, cons
 }
 
 bool HasFreeBar(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
-  const auto corners = GetCorners(overlay, triangle);
-  for (int i = 0; i < 3; ++i)
-    if (GetTrianglesOnBar(overlay, corners[i], corners[(i + 1) % 3]).size() < 2) return true;
-  return false;
+  return std::ranges::any_of(GetSides(overlay, triangle),
+                             [](const Side& side) { return side.triangles.GetCount() < 2; });
 }
 
 double segmentLength(const QORPolyBodyOverlay& overlay, const GapCurve& curve, std::size_t node) {
@@ -160,14 +173,12 @@ SideRegions collectSideTriangles(const QORPolyBodyOverlay& overlay, const GapCur
 void growRegion(const QORPolyBodyOverlay& overlay, Region& region, const Barrier& barrier,
                 std::size_t count) {
   for (std::deque<Triangle> queue(region.begin(), region.end()); !queue.empty(); queue.pop_front()) {
-    const auto corners = GetCorners(overlay, queue.front());
-    for (int i = 0; i < 3; ++i) {
-      const Tip &a = corners[i], &b = corners[(i + 1) % 3];
+    for (const auto& [a, b, triangles] : GetSides(overlay, queue.front())) {
       if (barrier.contains(std::minmax(a, b))) continue;
-      for (const Triangle& neighbour : GetTrianglesOnBar(overlay, a, b)) {
-        if (!region.insert(neighbour).second) continue;
+      for (const OrientedTriangle& neighbour : triangles) {
+        if (!region.insert(neighbour.GetKey()).second) continue;
         if (region.size() >= count) return;
-        queue.push_back(neighbour);
+        queue.push_back(neighbour.GetKey());
       }
     }
   }
@@ -185,17 +196,14 @@ HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curv
 
 double getShareOfBorder(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier) {
   double covered = 0, open = 0;
-  for (const Triangle& triangle : region) {
-    const auto corners = GetCorners(overlay, triangle);
-    for (int i = 0; i < 3; ++i) {
-      const Tip &a = corners[i], &b = corners[(i + 1) % 3];
-      const auto around = GetTrianglesOnBar(overlay, a, b);
-      if (std::ranges::all_of(around, [&](const Triangle& other) { return region.contains(other); }))
+  for (const Triangle& triangle : region)
+    for (const auto& [a, b, triangles] : GetSides(overlay, triangle)) {
+      if (std::ranges::all_of(triangles,
+                              [&](const OrientedTriangle& other) { return region.contains(other.GetKey()); }))
         continue;
       (barrier.contains(std::minmax(a, b)) ? covered : open) +=
           GetTipHandlePosition(overlay, a).DistanceTo(GetTipHandlePosition(overlay, b));
     }
-  }
   return open == 0 ? 1 : covered / (covered + open);
 }
 

@@ -26,7 +26,7 @@ HRESULT GetTrianglePermanentRefKeys(const QORPolyOverlayFace* face, int triangle
 HRESULT GetTriangleBarHandles(const QORPolyBodyOverlay& overlay, const Triangle& triangle, Bar bars[3]);
 HRESULT GetTriangleBarHandles(const QORPolyOverlayFace* face, int triangle, Bar bars[3]);
 HRESULT GetTriangleTipAndBarHandles(const QORPolyBodyOverlay& overlay, const Triangle& triangle, Bar bars[3],
-                                    Tip tips[3]);  // spare
+                                    Tip tips[3]);
 /// For each edge of the triangles that `accept` lets pass, adds the reference of its permanent cluster.
 HRESULT CollectTrianglesReferenceBars(const QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
                                       KeySet<Bar>& bars, Poly::FunctionRef<bool(const Bar&)> accept);
