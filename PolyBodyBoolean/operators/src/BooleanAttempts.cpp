@@ -23,11 +23,13 @@ std::optional<Way> GetNextTolerantWay(Way last) {
   return next == std::end(TolerantWays) ? std::nullopt : std::optional(*next);
 }
 
-/// Only an overlay knows cells that do not bound a solid, and makes meshes that the caller can edit.
+/// Only an overlay knows cells that do not bound a solid, makes meshes that the caller can edit, and can
+/// leave all vertices of a cut where they are.
 bool NeedsOverlay(const Options& asked) {
   constexpr int dimensions[] = {0, 1, 2, 3};
   return asked.GetGMTolerance() || asked.DoBuildEditableResult() || asked.GetDebugOverlay() ||
-         asked.DoBuildTopoConsistentFiliation() || std::ranges::any_of(dimensions, [&](int dimension) {
+         asked.DoBuildTopoConsistentFiliation() || asked.DoDisableDecimation() ||
+         std::ranges::any_of(dimensions, [&](int dimension) {
            return asked.DoKeepDividing(dimension) || asked.DoKeepExternal(dimension) ||
                   asked.DoKeepFull(dimension, 2) || asked.DoKeepFull(dimension, 3);
          });

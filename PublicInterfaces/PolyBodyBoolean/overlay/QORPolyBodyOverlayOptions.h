@@ -63,7 +63,7 @@ class QOR_EXPORT QORPolyBodyOverlayOptions {
   /// No pass follows the first one.
   bool DoDisableIterativeConvergence() const { return HasFlag(NoIterativeConvergenceFlag); }
   void SetDisableIterativeConvergence(bool on) { SetFlag(NoIterativeConvergenceFlag, on); }
-  /// The overlay is not decimated at the end.
+  /// The result keeps all points of the cut, also those that its shape does not need.
   bool DoDisableDecimation() const { return HasFlag(NoDecimationFlag); }
   void SetDisableDecimation(bool on) { SetFlag(NoDecimationFlag, on); }
   /// Bars inside a face that more than two triangles share are removed. On by default.

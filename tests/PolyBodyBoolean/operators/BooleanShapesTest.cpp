@@ -1,7 +1,9 @@
 // Whether the booleans of bodies give the right shapes. Each way of cutting is tried by itself.
+#include <algorithm>
 #include <set>
 
 #include "BooleanJudge.h"
+#include "ExactPredicates.h"
 #include "Origins.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORSoftwareConfiguration.h"
@@ -70,6 +72,27 @@ TEST(BodyBoolean, ACutLeavesNoPointsThatTheShapeDoesNotNeed) {
       EXPECT_TRUE(origins.AreTrueOf(*result));
     }
   }
+}
+
+/// The points of a cut lie where a side of a triangle pierces a triangle of the other body.
+TEST(BodyBoolean, ACutKeepsAllItsPointsWithoutDecimation) {
+  const Soup first = Cube(0, 4), second = Turned(Box({1, 2, 3}, {5, 6, 7}), 0.1);
+  int nbPierced = 0;
+  for (const auto& [a, b] : {std::pair(first, second), {second, first}})
+    for (const auto& corners : a.triangles)
+      for (int k = 0; k < 3; ++k)
+        for (std::size_t t = 0; t < b.triangles.size(); ++t)
+          nbPierced += corners[k] < corners[(k + 1) % 3] &&
+                       DoesSegmentMeet(a.points[corners[k]], a.points[corners[(k + 1) % 3]],
+                                       {b.Corner(t, 0), b.Corner(t, 1), b.Corner(t, 2)});
+  QORPolyBodyBooleanOptions options;
+  options.SetDisableDecimation(true);
+  const BodyPtr a = MakeSolid(first), b = MakeSolid(second);
+  const BodyPtr result = BooleanRun(Road::Operator, *a, *b, options)(Intersection);
+  const auto isNew = [&](const QORMathPoint& point) {
+    return std::ranges::count(first.points, point) + std::ranges::count(second.points, point) == 0;
+  };
+  EXPECT_EQ(std::ranges::count_if(Welded(ToSoup(*result)).points, isNew), nbPierced);
 }
 
 /// Turned, the faces that lie in one plane do so only up to rounding.

@@ -69,7 +69,8 @@ bool QORPolyOverlayOperatorBodyBuilder::DoesCrossItselfRounded(const QORPolyBody
     }
   }
   // Pieces of a face that come from different cells become faces of their own, which only the result knows.
-  const bool canSimplify = !overlay.GetOptions().DoBuildTopoConsistentFiliation();
+  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+  const bool canSimplify = !options.DoBuildTopoConsistentFiliation() && !options.DoDisableDecimation();
   if (canSimplify && !_surface->Simplify(overlay.GetThreadMode())) return true;
   return _surface->DoesCrossItself(overlay.GetThreadMode());
 }
