@@ -228,7 +228,9 @@ class QORPolyBodyCheckedEditor::Impl {
   HRESULT Keep(const Replacement& steps, const OperationOptions& options);
 
   HRESULT GetFlipRecords(const Bar& bar, TriangleRecord& first, TriangleRecord& second) const;
-  /// The bound on the change of the dot product of the two normals in a flip.
+  /// 0.01 radians by default. Smaller angles tell more about the noise in the points than about the surface.
+  double GetNoiseAngle() const;
+  /// The bound on how far a flip may lower the dot product of the two normals.
   double GetMaxDotProductChange() const;
   HRESULT PlanMerge(Point gone, Point kept, std::vector<TriangleRecord>& removed,
                     std::vector<TriangleRecord>& added) const;

@@ -277,7 +277,12 @@ HRESULT Editor::Keep(const Replacement& steps, const OperationOptions& options) 
 
 // ---- flips ----
 
-double Editor::GetMaxDotProductChange() const { return 2.0 * std::cos(_tolerance.GetAngularTolerance()); }
+double Editor::GetNoiseAngle() const {
+  constexpr double NoisePerTolerance = 1e4;
+  return NoisePerTolerance * _tolerance.GetAngularTolerance();
+}
+
+double Editor::GetMaxDotProductChange() const { return 2.0 * std::cos(GetNoiseAngle()); }
 
 HRESULT Editor::GetFlipRecords(const Bar& bar, TriangleRecord& first, TriangleRecord& second) const {
   const std::vector<Triangle> triangles = GetTriangleNbrsOfBar(bar);
@@ -304,7 +309,8 @@ HRESULT Editor::FlipBar(const Bar& bar, OperationOptions& options) {
   const QORMathPoint y = GetPositions(second)[2];
   const double before = ((y - p) ^ (q - p)).Normalized() * ((q - p) ^ (x - p)).Normalized();
   const double after = ((y - p) ^ (x - p)).Normalized() * ((q - y) ^ (x - y)).Normalized();
-  if (std::abs(before - after) >= GetMaxDotProductChange() || (options.checkFolding && after < FoldedCosine))
+  // A flat pair must not be turned over. The other way round, a flip lays a fold flat.
+  if (before - after >= GetMaxDotProductChange() || (options.checkFolding && after < FoldedCosine))
     return E_FAIL;
 
   const auto turn = [](TriangleRecord record, const TriangleRecord& other) {
@@ -421,14 +427,11 @@ HRESULT Editor::MergePoints(Point gone, Point kept, OperationOptions& options) {
 bool Editor::CollectSupportPlanes(const std::vector<Triangle>& triangles, int depth,
                                   std::vector<Triangle>& visited, std::vector<QORMathPlane>& planes) const {
   constexpr int MostSliversInARow = 5;
-  // 0.01 radians by default. Thinner triangles tell more about the noise in their corners than about the
-  // surface.
-  constexpr double SliverAnglePerTolerance = 1e4;
   if (depth > MostSliversInARow) return false;
   for (const Triangle triangle : triangles) {
     if (std::find(visited.begin(), visited.end(), triangle) != visited.end()) continue;
     visited.push_back(triangle);
-    if (GetMinAngle(triangle) < SliverAnglePerTolerance * _tolerance.GetAngularTolerance()) {
+    if (GetMinAngle(triangle) < GetNoiseAngle()) {
       const std::vector<Triangle> neighbors = GetTriangleBarNeighbors(triangle);
       if (neighbors.size() < 3 || !CollectSupportPlanes(neighbors, depth + 1, visited, planes)) return false;
       continue;

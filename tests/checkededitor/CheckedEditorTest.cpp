@@ -348,6 +348,21 @@ TEST(CheckedEditor, FlipsFollowTheirRules) {
   EXPECT_EQ(MakeEditor(Tetrahedron({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}))->FlipBar({1, 2}), E_FAIL);
 }
 
+TEST(CheckedEditor, AFlipMayUndoAFoldButNotMakeOne) {
+  Soup dented = Square();
+  dented.points[2] = {0.3, 0.3, 1e-4};
+  Soup folded = dented;
+  folded.triangles = {{0, 1, 3}, {1, 2, 3}};
+  Public::Impl::OperationOptions options(true, true, /*folding=*/false);
+  const auto flip = [&](const Soup& soup, const Bar& bar) {
+    return Poly::CheckedEditor::MeshImpl(*MakeMesh(soup), QORGetDefaultTolerance(),
+                                         QORPolyExactArithmetic::Floating)
+        .FlipBar(bar, options);
+  };
+  EXPECT_EQ(flip(dented, {1, 3}), E_FAIL);
+  EXPECT_EQ(flip(folded, {2, 4}), S_OK);
+}
+
 TEST(CheckedEditor, HandlesThatNameNothingFail) {
   const Soup cube = GridCube(2);
   const auto body = MakeBody(cube, SixFaces(cube, {1, 1, 1}));
