@@ -305,6 +305,23 @@ TEST(Solver, TellsWhatItDoes) {
     EXPECT_TRUE(problem.output.Has(text)) << text;
 }
 
+// The library reads this switch when it is loaded, so the test needs a process of its own.
+TEST(Solver, SaysOnRequestWhatTheCheckerThinksOfAPath) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("QORPPDebugPath", "1", 1);
+  EXPECT_EXIT(
+      {
+        const Problem problem(Maze(PlanningWorld::Point));
+        Solver solver(*problem.checker);
+        EXPECT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+        EXPECT_EQ(RunToTheEnd(solver, false), S_OK);
+        EXPECT_TRUE(problem.output.Has("Config[0]=[3,17]Status:0 StatusWorst:0 OK\nConfig[1]=["));
+        std::exit(testing::Test::HasFailure());
+      },
+      testing::ExitedWithCode(0), "");
+  unsetenv("QORPPDebugPath");
+}
+
 TEST(Solver, RefusesProblemsWithoutEnds) {
   const Problem problem(Maze(PlanningWorld::Point)), other(Maze(PlanningWorld::Free));
   Solver solver(*problem.checker);

@@ -3,7 +3,7 @@
 #include <map>
 
 #include "BarOpsSupport.h"
-#include "QORIPolyBodyBarCache.h"
+#include "QORPolyBodyBarBucketsQueueCache.h"
 
 namespace {
 
@@ -78,6 +78,32 @@ TEST(BarCache, BehavesLikeASortedMap) {
   cache->Clear();
   EXPECT_EQ(doorman->nbQueued, 0);
   EXPECT_EQ(doorman->nbFreed, nbMade);
+}
+
+TEST(BarCache, FollowsTheQueueOfACaller) {
+  struct Backwards final : QORPolyBodyBarQueue::Comparer {
+    int Compare(const Bar_Data* a, const Bar_Data* b) const override { return b->first - a->first; }
+  } order;
+  QORPolyBodyBarQueue queue(order);
+  QORPolyBodyBarBucketsQueueCache cache;
+  const auto add = [&](int first) {
+    Bar_Data* const record = cache.New();
+    record->first = first;
+    return cache.Add(record);
+  };
+  ASSERT_TRUE(add(4));
+  cache.SetQueue(&queue, false);
+  for (const int first : {2, 3, 1}) ASSERT_TRUE(add(first));
+  const auto walk = test::Own(cache.GetIterator());
+  for (const int first : {3, 2, 1}) {
+    ASSERT_TRUE(walk->Get());
+    EXPECT_EQ(walk->Get()->first, first);
+    walk->Next();
+  }
+  EXPECT_TRUE(walk->End());
+  cache.SetQueue(nullptr, false);
+  EXPECT_EQ(queue.Size(), 0);
+  EXPECT_FALSE(add(1));
 }
 
 }  // namespace

@@ -259,12 +259,25 @@ TEST(SplitRefiner, AManagerChoosesAndHearsOfTheNewVertex) {
       EXPECT_NEAR(BarSquareLength({bar.first, vertex, bar.cell}), 1, 1e-12);
       return S_OK;
     }
+    /// Of the bars that are equally great the last one in the queue, or else the first.
+    Bar_Data* FindPriorityBar(QORPolyBodyBarQueue::Iterator greatest, Refiner::Filter& each) override {
+      Bar_Data* const last = BarDataManager::FindPriorityBar(greatest, each);
+      Bar_Data* chosen = last;
+      while (takesFirst && (--greatest).Get() && greatest.Get()->data.value == last->data.value)
+        chosen = greatest.Get();
+      return chosen;
+    }
+    bool takesFirst = false;
     std::vector<int> edges;
   };
   const auto manager = zul::MakeShared<Thirds>();
   const auto filter = Own(Refiner::Filter::CreateLengthFilter(2.5));
   ASSERT_EQ(Refiner(manager.get(), filter.get(), nullptr).Run(*test::MakeBlock({3, 3, 3})), S_OK);
   EXPECT_EQ(manager->edges, (std::vector{12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1}));
+  manager->edges.clear();
+  manager->takesFirst = true;
+  ASSERT_EQ(Refiner(manager.get(), filter.get(), nullptr).Run(*test::MakeBlock({3, 3, 3})), S_OK);
+  EXPECT_EQ(manager->edges, (std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
 
   const auto body = test::MakeBlock({3, 3, 3});
   ASSERT_EQ(Refiner(Own(Refiner::BarDataManager::CreateSplitMiddleDataManager()).get(), filter.get(), nullptr)

@@ -11,6 +11,8 @@
 #include "PolyOverlayPropagationDebugObserver.h"
 #include "QORPolyBodyOverlayDebugStreamer.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
+#include "QORPolyMeshCurve.h"
+#include "QORPolyMeshCurveEditor.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayExactConformity.h"
 #include "QORTolerance.h"
@@ -179,6 +181,21 @@ TEST(DebugOutput, PrintsEveryRecordThatComesAndGoes) {
   EXPECT_EQ(countLeft("Point"), static_cast<int>(overlay->GetNbPoints()));
   EXPECT_EQ(countLeft("Segment"), static_cast<int>(overlay->GetNbSegments()));
   EXPECT_EQ(countLeft("Patch"), static_cast<int>(overlay->GetNbPatches()));
+}
+
+/// Each vertex of the curve is tied to what it lies on: a vertex, a bar or a triangle of the mesh.
+TEST(DebugOutput, ShowsHowTheEditorTiesACurveToItsMesh) {
+  const auto mesh = MakeMesh({{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}});
+  const auto curve = zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(mesh.get()));
+  for (const QORPolyMeshPointDef& point :
+       {QORPolyMeshPointDef(2), {1, 3, 0.25, 0.75}, {2, 4, 1, 3, 0.5, 0.25, 0.25}})
+    curve->AppendVertex(point);
+  const WatchedScope watched("3");
+  const QORPolyMeshCurveEditor editor(*curve, nullptr);
+  EXPECT_EQ(watched.CountLines("AddPoint "), 3) << watched.GetText();
+  EXPECT_EQ(watched.CountLines("AddTip "), 3 + 1);
+  EXPECT_EQ(watched.CountLines("AddBar "), 1);
+  EXPECT_EQ(watched.CountLines("AddTriangle "), 1);
 }
 
 TEST(DebugOutput, ShowsTheFacesThatLieOnEachOther) {

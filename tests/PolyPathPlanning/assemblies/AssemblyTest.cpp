@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <random>
+#include <sstream>
 
 #include "Bodies.h"
 #include "Holes.h"
@@ -554,6 +555,32 @@ TEST_F(Assembly, SwitchesChangeTheWayButNotTheAnswer) {
         << name;
     unsetenv(name);
   }
+}
+
+// The bar is free, but its hull is not.
+TEST_F(Assembly, EverySecondTestIsLeftToTheHullsOnRequest) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  for (const char* name : {"PPHullMore", "PPBranchTrace"}) setenv(name, "1", 1);
+  EXPECT_EXIT(
+      {
+        std::ostringstream output;
+        QORZULOutput::SetOut(&output);
+        QORPolyBodyBVHTreeSet hull;
+        hull.AddPolyBody(7, *Bar(0.5));
+        QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::Quaternion, 3, 0);
+        problem.SetClashSolver(&clash);
+        problem.SetClashSolverPassHull(0, &hull, {}, /*useHull=*/false);
+        Checker& checker = problem.GetChecker();
+        for (const auto expected : {Checker::Clash, Checker::Free, Checker::Clash, Checker::Free})
+          EXPECT_EQ(checker.TestConfiguration(*problem.Convert(Shift(0, 0.7, 0)), false).m_type, expected);
+        EXPECT_EQ(output.str().find("BranchValidation"), std::string::npos);
+        checker.TestConfigurations(*problem.Convert(Shift(-1, 1.5, 0)), *problem.Convert(Shift(1, 1.5, 0)));
+        EXPECT_NE(output.str().find("BranchValidation[0] : Start 0/"), std::string::npos);
+        QORZULOutput::SetOut(nullptr);
+        std::exit(HasFailure());
+      },
+      testing::ExitedWithCode(0), "");
+  for (const char* name : {"PPHullMore", "PPBranchTrace"}) unsetenv(name);
 }
 
 TEST_F(Assembly, ExtractionFindsANearFreePlaceOnAnyNumberOfThreads) {
