@@ -68,8 +68,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   std::function<bool()> acceptsFirstPass;
   bool doFinalDecimation = true;
   bool doFreezePatches = true;
-  /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they
-  /// did at first. They hardly ever recover from that, and each further one costs many times the one before.
+  /// For callers who have another way to go: a tolerant run, too, fails after ten passes.
   bool doGiveUpEarly = false;
   /// Between the passes of a tolerant run, triangles go that are thick by chance only. They fold over as soon
   /// as a corner moves, cross their neighbours, and the cuts there multiply.
@@ -84,8 +83,9 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// Tells whoever watches, and answers E_FAIL.
   HRESULT GiveUp(const char* reason) const;
 
-  HRESULT DetectContacts();
-  HRESULT GetTTContacts();
+  /// Both fail where more than `most` pairs touch in new places.
+  HRESULT DetectContacts(std::size_t most);
+  HRESULT GetTTContacts(std::size_t most);
   HRESULT ProcessContacts(unsigned newTipLimit);
   HRESULT Regularize();
   HRESULT RegularizeAndMergeTips(bool isStalling);
@@ -99,8 +99,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   bool _hasFinishedFirstPass = false;
-  int _passLimit;
-  std::size_t _contactLimit = 0;  ///< of a search after the first pass
+  int _passLimit = 0;
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
   std::shared_ptr<Poly::Overlay::PositionClusterSave> _positions;
   zul::SharedPtr<QORProgressCallback> _progress;

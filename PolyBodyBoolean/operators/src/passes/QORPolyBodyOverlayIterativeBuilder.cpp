@@ -5,7 +5,6 @@
 #include <vector>
 
 #include <utility>
-#include "PassBudget.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactCondition.h"
 #include "PolyOverlayContactOperator.h"
@@ -38,6 +37,10 @@ using Builder = QORPolyBodyOverlayIterativeBuilder;
 namespace {
 
 constexpr int PassLimit = 10, TolerantPassLimit = 100;
+/// The time of a pass goes with the points that it finds and the tips that it makes. So all passes after the
+/// first may find this many times the points that it has left, or this many times the least number. Cuts that
+/// breed cuts reach that soon; of thousands of runs that came to an end none has found eight times as much.
+constexpr std::int64_t MostPerPoint = 10, LeastPoints = 1000;
 /// Cuts multiply when the first search after one finds more than this share of the points that there were, or
 /// more pairs that touch than there were points, and that many more.
 constexpr double ShareOfNewPoints = 0.2;
@@ -59,11 +62,6 @@ HRESULT Report(QORProgressCallback* progress, double percent) {
   return progress && !progress->SetProgress(percent, FullProgress) ? E_ABORT : S_OK;
 }
 
-/// Two bodies whose bars are shorter than the tolerance touch everywhere, so that cuts may multiply.
-bool IsTolerantPair(const QORPolyBodyOverlay& overlay) {
-  return overlay.GetOptions().DoTolerant() && overlay.GetNbOperands() == 2;
-}
-
 HRESULT SetUpDetector(QORPolyOverlayContactDetector& detector, double tolerance) {
   detector.SetTolerance(tolerance);
   detector.ComputeOrientation = false;
@@ -79,8 +77,7 @@ Builder::QORPolyBodyOverlayIterativeBuilder(QORPolyBodyOverlay& overlay)
       _overlayingTolerance(overlay.GetOptions().DoTolerant() ? overlay.GetOptions().GetOverlayingTolerance()
                                                              : 0),
       _resolution(overlay.GetOptions().GetGMResolution()),
-      _elements(overlay),
-      _passLimit(overlay.GetOptions().DoTolerant() ? TolerantPassLimit : PassLimit) {
+      _elements(overlay) {
   if (overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::Decimation))
     _clusterManager = std::make_shared<QORPolyOverlayClusterManager>(overlay, true);
   _positions = std::make_shared<PositionClusterSave>(
@@ -94,6 +91,7 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
   const QORExpRounding rounding;
   _debug = debug;
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
+  _passLimit = options.DoTolerant() && !doGiveUpEarly ? TolerantPassLimit : PassLimit;
   _elements.recordsPoints = options.IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
   // What has been set up since they were found may have taken some of them out: two that lie back to back.
   Tip corners[3];
@@ -171,25 +169,24 @@ HRESULT Builder::GiveUp(const char* reason) const {
 }
 
 HRESULT Builder::Converge() {
-  PassBudget budget(IsTolerantPair(_overlay), doGiveUpEarly, _overlay.GetNbPoints(),
-                    _elements.changedTriangles.Size());
+  std::int64_t mostToFind = MostPerPoint * std::max<std::int64_t>(_overlay.GetNbPoints(), LeastPoints);
   std::int64_t nbFoundBefore = INT64_MAX;
   for (double progress = ProgressAtConvergence;;) {
-    const std::int64_t pointsBefore = _overlay.GetNbPoints();
-    _contactLimit = budget.GetMostContacts();
-    HRESULT code =
-        RunStage(MakeCondition(), Debug::eConvergenceContactDetection, [&] { return DetectContacts(); });
-    if (code == E_FAIL) return GiveUp("a search has found too many contacts");
+    const std::int64_t nbPoints = _overlay.GetNbPoints();
+    HRESULT code = RunStage(MakeCondition(), Debug::eConvergenceContactDetection,
+                            [&] { return DetectContacts(mostToFind); });
+    if (code == E_FAIL) return GiveUp("a search has found too much");
     if (FAILED(code) || _overlay.AreAllPointsConformal()) return code;
 
-    const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
-    if (const char* const reason = budget.NoteSearch(nbFound)) return GiveUp(reason);
-    if (_passCount == 1) _doCutsMultiply |= nbFound > ShareOfNewPoints * pointsBefore;
+    const std::int64_t nbFound = _overlay.GetNbPoints() - nbPoints;
+    mostToFind -= nbFound;
+    if (mostToFind < 0) return GiveUp("all searches together have found too much");
+    if (_passCount == 1) _doCutsMultiply |= nbFound > ShareOfNewPoints * nbPoints;
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
     const bool isStalling = std::exchange(nbFoundBefore, nbFound) / 2 < nbFound;
     code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
-                    [&] { return ProcessContacts(budget.GetMostTips()); });
+                    [&] { return ProcessContacts(static_cast<unsigned>(mostToFind)); });
     if (code == E_FAIL) return GiveUp("a cut has failed, or made too many tips");
     if (SUCCEEDED(code) && ++_passCount == _passLimit) return GiveUp("there were too many");
     if (SUCCEEDED(code)) code = RegularizeAndMergeTips(isStalling);
@@ -199,16 +196,16 @@ HRESULT Builder::Converge() {
   }
 }
 
-HRESULT Builder::DetectContacts() {
+HRESULT Builder::DetectContacts(std::size_t most) {
   HRESULT code = GetTriangleKDTree(_overlay)
                      ? _overlay.UpdateKDTrees(ApplyChangesAndRebuild)
                      : BuildKDTrees(_overlay, GetResolutionOrDefault(MakeCondition()));
-  if (SUCCEEDED(code)) code = GetTTContacts();
+  if (SUCCEEDED(code)) code = GetTTContacts(most);
   _elements.ClearSecondAndFourthSets();
   return code;
 }
 
-HRESULT Builder::GetTTContacts() {
+HRESULT Builder::GetTTContacts(std::size_t most) {
   const bool migrates =
       _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
   TriangleContactOperator search(_overlay);
@@ -236,10 +233,10 @@ HRESULT Builder::GetTTContacts() {
   const bool isAlternating = _nbStalls >= FewStalls && _passCount % 2 != 0;
   HRESULT code = E_FAIL;
   if (!isTolerant || (!_doCutsMultiply && _nbStalls == 0) || isAlternating)
-    code = find(0, isTolerant && _passCount == 1 ? _overlay.GetNbPoints() + MarginOfPairs : _contactLimit);
+    code = find(0, isTolerant && _passCount == 1 ? _overlay.GetNbPoints() + MarginOfPairs : most);
   if (FAILED(code) && isTolerant) {
     _doCutsMultiply = true;
-    code = find(GetBoxScale(_overlay), _contactLimit);
+    code = find(GetBoxScale(_overlay), most);
   }
   _elements.changedTriangles.RemoveAll();
   return code;
