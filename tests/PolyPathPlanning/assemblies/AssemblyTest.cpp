@@ -574,6 +574,7 @@ TEST_F(Assembly, EverySecondTestIsLeftToTheHullsOnRequest) {
         for (const auto expected : {Checker::Clash, Checker::Free, Checker::Clash, Checker::Free})
           EXPECT_EQ(checker.TestConfiguration(*problem.Convert(Shift(0, 0.7, 0)), false).m_type, expected);
         EXPECT_EQ(output.str().find("BranchValidation"), std::string::npos);
+        checker.SetForceComputeWorst(true);  // so that steps in the open are tested, too
         checker.TestConfigurations(*problem.Convert(Shift(-1, 1.5, 0)), *problem.Convert(Shift(1, 1.5, 0)));
         EXPECT_NE(output.str().find("BranchValidation[0] : Start 0/"), std::string::npos);
         QORZULOutput::SetOut(nullptr);
