@@ -1,3 +1,9 @@
+// A body says in two ways where its cells lie. An edge has a *use* for each face around it, with a curve on
+// the mesh of that face. The number of a point in these curves, its *row*, is the same in all of them. The
+// other way round, each face knows for the vertices of its mesh on which edge or body vertex they lie, and at
+// which row: that is the *place* of a vertex. Edits have to keep both in step, and these are their single
+// steps.
+
 #include "BodySurgery.h"
 
 #include <algorithm>
