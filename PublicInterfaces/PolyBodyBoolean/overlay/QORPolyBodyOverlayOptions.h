@@ -75,7 +75,7 @@ class QOR_EXPORT QORPolyBodyOverlayOptions {
   /// The passes remove thin triangles.
   bool DoIterativeRemoveThinTriangles() const { return HasFlag(RemoveThinTrianglesFlag); }
   void SetActivateIterativeRemoveThinTriangles(bool on) { SetFlag(RemoveThinTrianglesFlag, on); }
-  /// The triangles that were cut are regularised.
+  /// Triangles that were cut are regularised before the next cut, which may leave a few needles again.
   bool DoRegularization() const { return HasFlag(RegularizationFlag); }
   void SetActivateRegularization(bool on) { SetFlag(RegularizationFlag, on); }
   /// All points are snapped to a grid. It covers the operands, and coordinates up to `range` if that is given
