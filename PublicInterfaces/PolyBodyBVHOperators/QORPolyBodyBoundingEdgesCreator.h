@@ -8,7 +8,7 @@ class QORPolyBodyUnaryObserver;
 /// each piece that does not lie on one yet.
 ///
 ///     using Creator = QORPolyBodyBoundingEdgesCreator;
-///     Creator().Run(body, &Creator::SharpAnglesVertexCreator(QORPI / 4));
+///     Creator().Run(body, &Creator::SharpAnglesVertexCreator(0.8));  // radians
 ///
 /// Where borders touch there is always a vertex, inside an existing edge never. A border without any gets
 /// two, half of its length apart.

@@ -22,7 +22,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   void SetChordalDeviation(double deviation, double edgeDeviation);
   /// With an angle below 0 the whole boundary stays, else the points at which it turns by more.
   void DoFreezeBoundaryBars(bool flag, double angleTolerance = -1);
-  /// Stops when that share of the triangles, from 0 to 1, is left, or before, at the deviation. A solid is
+  /// Stops when that share of the triangles, from 0 to 1, is left, or before, at the deviation. **Set it
+  /// before you add bodies**: later it is passed over. From 1 on there is nothing to do. A solid is
   /// hard to recognise beyond half its mean thickness, which is its volume over its area. The codes do not
   /// tell what has ended a run: count the triangles.
   void DoDecimateTargetPercentage(bool flag, double share);

@@ -22,7 +22,7 @@ class QOR_EXPORT QORPolyBodyInclusion {
   explicit QORPolyBodyInclusion(const QORTolerance& tolerance = QORGetDefaultTolerance())
       : _tolerance(tolerance.GetNumericEpsilon()) {}
 
-  /// Looks at all triangles.
+  /// Looks at all triangles. Nothing is inside a null body: S_FALSE.
   HRESULT IsPointInsidePolyBody(const QORMathPoint& point, const QORPolyBody* body,
                                 const QORMathTransformation* position = nullptr, int nbRays = 1) const;
   /// Looks only at triangles on the way: for many points, also from several threads at once. The tree is that

@@ -88,6 +88,7 @@ class QOR_EXPORT QORPolyBodyCheckedEditor {
     virtual void ReactToRenameTriangle(Handle<2> /*former*/, Handle<2> /*triangle*/) {}
   };
 
+  /// The mode is `QORPolyExactArithmetic::Floating`.
   QORPolyBodyCheckedEditor(const QORIPolyMesh& mesh, const QORTolerance& tolerance,
                            QORPolyExactArithmetic::Mode mode);
   /// The observer, which may be null, hears from which cell each cell of the copy comes. Unless the body has

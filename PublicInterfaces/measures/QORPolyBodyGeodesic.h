@@ -21,6 +21,19 @@ class QORPolyCellPoint;
 
 /// Finds shortest ways over the surface of a body, across its triangles from face to face.
 ///
+///     // The ends, as the points of the surface that are nearest to two places.
+///     const QOR3DPointSetKDTree places(std::vector{QORMathPoint(0, 0, 5), QORMathPoint(9, 0, 5)});
+///     const auto tree = QORPolyBodyBVHTreeBuilder().Run(&body);
+///     QORPolyDeviationCellPointObserver nearest;
+///     QORPolyDeviation deviation;
+///     deviation.SetObserver(&nearest);
+///     if (deviation.Initialize(&places, tree.get()) != S_OK || deviation.Run() != S_OK) return;
+///     QORPolyCellPoint start, end;
+///     nearest.GetPolyCellPoint(0, start);
+///     nearest.GetPolyCellPoint(1, end);
+///     QORPolyBodyGeodesic geodesic(&body);
+///     if (geodesic.ComputeGeodesic(start, end) == S_OK) use(geodesic.GetGeodesicCurves());
+///
 /// A way that crosses up to some hundred triangles is the shortest of all. A longer one, or one across
 /// triangles without area, is locally shortest: no small change makes it shorter, and no walk along the sides
 /// of the triangles is, but it may pass a hill on the side that is a little longer. The way back is the same

@@ -23,6 +23,7 @@ class RoutingRun;
 /// One thread at a time.
 class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
  public:
+  /// The version is only kept for `GetVersion`: take 1.
   QORPoly2DOrthogonalRouting(const QORMathBox2D& rootBox, int version);
   QORPoly2DOrthogonalRouting(const QORPoly2DOrthogonalRouting&) = delete;
   QORPoly2DOrthogonalRouting& operator=(const QORPoly2DOrthogonalRouting&) = delete;

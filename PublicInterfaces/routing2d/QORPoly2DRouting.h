@@ -49,7 +49,8 @@ class QOR_EXPORT QORPoly2DRouting {
   virtual unsigned char IsBoxActivated(unsigned id) = 0;
 
   /// `width` is the thickness reserved for a connector at its port; its first bend stays 2 x `height` away
-  /// from the side. `point` runs from 0 to 1 along the side, counter-clockwise around the box.
+  /// from the side. `point` runs from 0 to 1 along the side, counter-clockwise around the box; any other is
+  /// refused.
   virtual HRESULT AddPort(unsigned id, int boxId, BoxSide side, PortBehavior behavior, double width,
                           double height, double point) = 0;
   virtual HRESULT ModifyPortBehavior(unsigned id, PortBehavior behavior) = 0;

@@ -17,6 +17,9 @@ bool IsFinite(std::initializer_list<double> values) {
                      [](double value) { return std::abs(value) <= QORGetDefaultTolerance().GetInfinite(); });
 }
 
+/// For a share of a side's length; no number is on none.
+bool IsOnSide(double point) { return point >= 0 && point <= 1; }
+
 bool IsSound(const QORMathBox2D& box) {
   return IsFinite({box.xmin, box.ymin, box.xmax, box.ymax}) && !box.IsEmpty();
 }
@@ -122,7 +125,8 @@ HRESULT QORPoly2DOrthogonalRouting::AddPort(unsigned id, int boxId, BoxSide side
   if (_recorder) _recorder->AddPort(id, boxId, side, behavior, width, height, point);
   QORPoly2DOrthogonalRoutingBox* box = FindBox(boxId);
   const bool isKnown = side >= Left && side <= AnySide && behavior >= Fixed && behavior <= Free;
-  if (FindPort(id) || (id == 0 && side == AnySide) || !box || !isKnown || !IsFinite({width, height, point}))
+  if (FindPort(id) || (id == 0 && side == AnySide) || !box || !isKnown || !IsFinite({width, height}) ||
+      !IsOnSide(point))
     return E_INVALIDARG;
   box->_ports[id] = _ports[id] =
       std::make_shared<QORPoly2DOrthogonalRoutingPort>(id, boxId, side, behavior, width, height, point);
@@ -141,7 +145,7 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortBehavior(unsigned id, PortBehavior
 HRESULT QORPoly2DOrthogonalRouting::ModifyPortPoint(unsigned id, double point) {
   if (_recorder) _recorder->ModifyPortPoint(id, point);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
-  if (!port || !IsFinite({point})) return E_INVALIDARG;
+  if (!port || !IsOnSide(point)) return E_INVALIDARG;
   port->_point = port->_computedPoint = point;
   return ResetAll();
 }

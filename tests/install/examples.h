@@ -19,6 +19,6 @@ extern zul::SharedPtr<PPRobot> robot;
 extern const std::vector<QORMathBox> boxes, otherBoxes;
 extern const std::vector<QORMathPlane> planes;
 extern const QORMathPlane plane;
-extern const QORMathTransformation placement;
+extern const QORMathTransformation placement, start, target;
 extern const double tolerance, x, y, z;
 void use(const auto&) {}

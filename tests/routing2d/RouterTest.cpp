@@ -61,7 +61,8 @@ TEST(Router, RefusesWhatItCannotKeep) {
 
   EXPECT_EQ(router.AddPort(0, 7, Routing::AnySide, Routing::Fixed, 0, 0, 0.5), E_INVALIDARG);
   EXPECT_EQ(router.AddPort(1, 9, Routing::Left, Routing::Fixed, 0, 0, 0.5), E_INVALIDARG);
-  EXPECT_EQ(router.AddPort(1, 7, Routing::Left, Routing::Fixed, 0, 0, nan), E_INVALIDARG);
+  for (const double point : {nan, -0.1, 1.1})
+    EXPECT_EQ(router.AddPort(1, 7, Routing::Left, Routing::Fixed, 0, 0, point), E_INVALIDARG);
   EXPECT_EQ(router.AddPort(1, 7, Routing::AnySide, Routing::Fixed, 0, 0, 0.5), S_OK);
   QORPoly2DOrthogonalRoutingPort* port = nullptr;
   ASSERT_EQ(router.GetPort(1, port), S_OK);

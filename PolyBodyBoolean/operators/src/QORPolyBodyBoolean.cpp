@@ -26,6 +26,7 @@ QORPolyBodyBoolean::QORPolyBodyBoolean(double tolerance) : QORPolyBodyBoolean() 
   _tolerance = tolerance;
   QORPolyBodyBooleanOptions options;
   options.SetOverlayingTolerance(tolerance);
+  options.SetDoTolerant(tolerance > 0);
   _implementation->SetOptions(options);
 }
 

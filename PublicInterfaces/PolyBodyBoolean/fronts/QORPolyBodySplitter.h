@@ -15,7 +15,9 @@ class QORProgressCallback;
 
 /// Splits one body by another, the *tool*, and hands out what lies on one side of the tool or on both.
 ///
-///     QORPolyBodySplitter splitter;
+///     QORPolyBodySplitter::Options options;
+///     options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());  // latest level
+///     QORPolyBodySplitter splitter(&options);
 ///     if (SUCCEEDED(splitter.Run(solid, nullptr, sheet, &placement, 0)))
 ///       result = splitter.GetResult(nullptr, QORPolyBodySplitter::eLHS, 0);
 ///

@@ -4,6 +4,7 @@
 
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORResult.h"
+#include "QORTolerance.h"
 
 class QORMathTransformation;
 class QORPolyBody;
@@ -25,6 +26,7 @@ class QORProgressCallback;
 /// its own. Solids that have come inside out are turned, each with its cavities.
 ///
 ///     QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
+///     options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());  // latest level
 ///     options.SetVolumeExtraction(options.ExternalHull);
 ///     options.SetCanHaveShellInResult(false);  // loose sheets go
 ///     options.SetWithPartitionning(false);     // and so do inner walls

@@ -15,8 +15,12 @@ class QORProgressCallback;
 
 /// Union, intersection and subtraction of two bodies that keep their faces, edges and vertices.
 ///
-///     QORPolyBody* result = nullptr;
-///     QORPolyBodyBoolean().Run(a, nullptr, b, &placement, QORPolyBoolean::eBooleanUnion, result);
+///     QORPolyBodyBooleanOptions options;
+///     options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());  // latest level
+///     options.SetDoTolerant(true);  // only if gaps are to close; it takes both lines
+///     options.SetOverlayingTolerance(0.01);
+///     QORPolyBody* result = nullptr;  // counted already, so `Attach` it
+///     QORPolyBodyBoolean(&options).Run(a, nullptr, b, &placement, QORPolyBoolean::eBooleanUnion, result);
 ///
 /// Both operands are solids, or the first is a surface of which the part inside (intersection) or outside
 /// (subtraction) of the second is wanted. They are never changed. Each connected piece of an operand's face
@@ -52,7 +56,7 @@ class QORProgressCallback;
 /// must forget at `Begins` what it has heard before; `Result` comes at most once.
 class QOR_EXPORT QORPolyBodyBoolean {
  public:
-  /// The default options with this overlaying tolerance. It counts only once they are tolerant.
+  /// The default options, tolerant if this overlaying tolerance is above 0.
   explicit QORPolyBodyBoolean(double tolerance);
   /// The options are copied; null stands for the defaults.
   explicit QORPolyBodyBoolean(const QORPolyBodyBooleanOptions* options = nullptr);
@@ -60,7 +64,8 @@ class QOR_EXPORT QORPolyBodyBoolean {
   QORPolyBodyBoolean(const QORPolyBodyBoolean&) = delete;
   QORPolyBodyBoolean& operator=(const QORPolyBodyBoolean&) = delete;
 
-  /// Discards what `Run` has computed. Options without an overlaying tolerance get that of the constructor.
+  /// Discards what `Run` has computed. Options without an overlaying tolerance get that of the constructor,
+  /// but it counts only if they are tolerant.
   void SetOptions(const QORPolyBodyBooleanOptions& options);
   /// The callback is counted and may be null.
   void SetProgressCallback(QORProgressCallback* progress);

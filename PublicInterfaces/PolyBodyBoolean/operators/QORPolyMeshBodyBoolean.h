@@ -14,7 +14,7 @@ class QORIPolyMesh;
 ///       boolean.GetResult(result, QORPolyBoolean::eBooleanUnion);
 class QOR_EXPORT QORPolyMeshBodyBoolean {
  public:
-  /// The default options with filtering off, and this overlaying tolerance.
+  /// The default options, tolerant if this overlaying tolerance is above 0.
   explicit QORPolyMeshBodyBoolean(double tolerance = 0.0);
   /// A copy has the tolerance and the options, but has not run.
   QORPolyMeshBodyBoolean(const QORPolyMeshBodyBoolean& other);
@@ -22,7 +22,7 @@ class QOR_EXPORT QORPolyMeshBodyBoolean {
   ~QORPolyMeshBodyBoolean();
 
   /// Results that are asked for after this are computed anew. Options without an overlaying tolerance get
-  /// that of the constructor.
+  /// that of the constructor, but it counts only if they are tolerant.
   void SetOptions(const QORPolyBodyBooleanOptions& options);
 
   /// Cuts the operands along each other, in place of those of an earlier run. The meshes are counted and

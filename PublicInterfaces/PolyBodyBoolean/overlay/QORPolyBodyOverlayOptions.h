@@ -28,7 +28,7 @@ class QOR_EXPORT QORPolyBodyOverlayOptions {
 
   // ---- switches ----
 
-  /// Elements that are closer than the overlaying tolerance count as touching.
+  /// Elements closer than the overlaying tolerance touch. **Set both**; joins and healing need only that one.
   bool DoTolerant() const { return HasFlag(TolerantFlag); }
   void SetDoTolerant(bool on) { SetFlag(TolerantFlag, on); }
   /// The operands are prepared before contacts are looked for.

@@ -24,12 +24,20 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningClashCallback {
 };
 
 /// A part that has to move through a scene. Make one of the four kinds, give it an interference operator and
-/// limits, and hand its checker to a solver:
+/// limits, and hand its checker to a solver. **Without `SetClashSolver` nothing is in the way.**
 ///
 ///     QORPolyInterfClashOper clash;
 ///     QORPolyAssemblyPathPlanning3D problem(scene, moving, 1, {});
 ///     problem.SetClashSolver(&clash);
+///     for (const int axis : {1, 2, 3}) problem.SetLimits(axis, -100, 100);
+///     // From one placement to another, within a minute.
 ///     QORPolyPathPlanningSolver solver(problem.GetChecker());
+///     solver.SetProblemDefinition(
+///         zul::MakeShared<QORPolyPPDefinition>(problem.Convert(start), problem.Convert(target)));
+///     HRESULT code = S_FALSE;
+///     for (int i = 0; i < 6 && code == S_FALSE; ++i) code = solver.RunMT(10000);
+///     if (code == S_OK)
+///       for (const auto& position : *solver.GetResultingPath()) use(problem.Convert(*position));
 ///
 /// A placement is the position of the first object of the moving set; the others keep their place beside it.
 /// Rotations are about the centre of the part's box. The two sets must outlive the problem and its copies,

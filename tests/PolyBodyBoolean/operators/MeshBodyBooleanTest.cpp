@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORPolyMeshBodyBoolean.h"
@@ -40,19 +42,21 @@ TEST(MeshBodyBoolean, GivesClosedMeshesRunAfterRun) {
   EXPECT_EQ(QORPolyMidSurfacer().Run(*cube, *cube, cube.get(), nullptr), E_FAIL);
 }
 
-TEST(MeshBodyBoolean, UnitesWithinItsToleranceOnceTheOptionsAreTolerant) {
+TEST(MeshBodyBoolean, UnitesWithinItsToleranceUnlessTheOptionsAreNotTolerant) {
   const auto cube = test::MakeMesh(test::Box({0, 0, 0}, {4, 4, 4}));
   const QORMathTransformation beside(QORMathVector(4.001, 0, 0));
-  for (const bool isTolerant : {false, true}) {
-    QORPolyBodyBooleanOptions options;
-    options.SetDoTolerant(isTolerant);
+  for (const std::optional<bool> isTolerant : {std::optional<bool>(), {false}, {true}}) {
     QORPolyMeshBodyBoolean boolean(0.01);
-    boolean.SetOptions(options);
+    if (isTolerant) {
+      QORPolyBodyBooleanOptions options;
+      options.SetDoTolerant(*isTolerant);
+      boolean.SetOptions(options);
+    }
     ASSERT_EQ(boolean.Run(*cube, nullptr, *cube, &beside), S_OK);
     QORIPolyMesh* made = nullptr;
     ASSERT_EQ(boolean.GetResult(made, QORPolyBoolean::eBooleanUnion), S_OK);
     const test::Soup soup = test::Welded(test::ToSoup(*zul::SharedPtr<QORIPolyMesh>::Attach(made)));
-    EXPECT_EQ(test::NbShells(soup), isTolerant ? 1 : 2);
+    EXPECT_EQ(test::NbShells(soup), isTolerant.value_or(true) ? 1 : 2);
     EXPECT_NEAR(test::Volume(soup), 128, 0.1);
   }
 }

@@ -49,7 +49,7 @@ zul::SharedPtr<QORPolyBody> MakeSolid(QORIPolyMesh& mesh) {
 }  // namespace
 
 QORPolyMeshBodyBoolean::QORPolyMeshBodyBoolean(double tolerance) : _tolerance(tolerance) {
-  _options.SetDoFiltering(false);
+  _options.SetDoTolerant(tolerance > 0);
   Reset();
 }
 
