@@ -6,6 +6,9 @@
 ///
 ///     unsigned char intersects = 0;
 ///     QORPolyBodySelfIntersector(body).Check(intersects);
+///
+/// It does so, too, where two smooth faces touch along a line inside both, and where a triangle without area
+/// has a corner on the side of its neighbour, as in the files of many programs.
 class QOR_EXPORT QORPolyBodySelfIntersector : public QORPolyBodySelfCheck {
  public:
   explicit QORPolyBodySelfIntersector(QORPolyBody& body,

@@ -13,7 +13,8 @@
 /// The result covers that boundary with triangles that are not sewn together and may also lie inside. First
 /// come the *elbows*, triangles of the mesh at the positions where they face away from the way; then the
 /// *interpolations*, two triangles for each step of a bar of the silhouette or of the border. A closed mesh
-/// whose triangles face inwards is taken turned over.
+/// whose triangles face inwards is taken turned over. After a straight motion to which no triangle is
+/// parallel the result is closed, and an exact boolean takes it.
 class QOR_EXPORT QORPolyBodySweptVolumeOper : public QORPolyBodyVOCOper {
  public:
   /// Each tells where all vertices of the mesh lie at one position.

@@ -18,7 +18,8 @@ class SplitOperationList;
 /// `eLHS` is behind a surface and inside a solid.
 ///
 /// A single request for a solid that a surface splits gives a solid. All others give surfaces: the faces of
-/// the body on that side and, where a surface splits a solid, the pieces of it that close the cut.
+/// the body on that side and, where a surface splits a solid, the pieces of it that close the cut. A tool
+/// that ends inside the body is refused: `QORPolyBodySplitter` takes it.
 class QOR_EXPORT QORPolyBVHSplitterOperator {
  public:
   /// The options are copied; null stands for the defaults.

@@ -17,13 +17,18 @@ class QORProgressCallback;
 ///
 ///     QORPolyBodySplitter::Options options;
 ///     options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());  // latest level
-///     QORPolyBodySplitter splitter(&options);
+///     QORPolyBodySplitter splitter;
+///     splitter.SetOptions(options);
 ///     if (SUCCEEDED(splitter.Run(solid, nullptr, sheet, &placement, 0)))
 ///       result = splitter.GetResult(nullptr, QORPolyBodySplitter::eLHS, 0);
 ///
 /// Both may be solids or surfaces. With a tolerance a surface can also be split along a wire. A piece of a
 /// solid is closed by the part of the tool that lies in it. The operands are never changed, and results stand
 /// in the frame of the first. One `Run` serves any number of calls of `GetResult`.
+///
+/// A lump that a sheet does not touch is on both of its sides, or with `eRemoveUntouched` on none. Sheets one
+/// behind the other in one tool should look to opposite sides in turn, else the piece between them goes to
+/// either side.
 class QOR_EXPORT QORPolyBodySplitter {
  public:
   class QOR_EXPORT Options : public QORPolyBodyOverlayOptions {
@@ -65,7 +70,7 @@ class QOR_EXPORT QORPolyBodySplitter {
     eEmptyResult = 3
   };
 
-  /// The options are copied; null stands for the defaults.
+  /// The options are copied, without their mode, which only `SetOptions` takes; null stands for the defaults.
   explicit QORPolyBodySplitter(const QORPolyBodyOverlayOptions* options = nullptr);
   ~QORPolyBodySplitter();
 

@@ -21,7 +21,7 @@ class IPatchInfo;
 class QOR_EXPORT QORPolyBodyHealingWithOverlayOptions : public QORPolyBodyOverlayOptions {
  public:
   enum ContactMode : int {
-    ContactBasic = 0,                  ///< cuts where triangles cross; no gap is closed
+    ContactBasic = 0,  ///< cuts where triangles cross, closes no gap; refuses slanted flush faces
     ContactIterativeConvergence = 1,   ///< merges what lies within the overlaying tolerance, in passes
     ContactIterativeOffsetFilter = 2,  ///< the same, but only between sheets that face each other
     ContactBorderHoleFilling = 3,      ///< bridges gaps with new triangles
@@ -108,7 +108,8 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlayOptions : public QORPolyBodyOverla
   void SetVolumesRatio(double ratio, bool connexityGroup);
   double GetVolumesRatio() const { return _volumesRatio; }
   bool HasVolumesConnexityGroup() const { return _volumesConnexityGroup; }
-  /// Sets the ratio to 100 or to 0, within groups.
+  /// Of solids that touch along a line or in a point, a run with a tolerance keeps the largest only, with
+  /// S_FALSE, or all. Sets the ratio to 100 or to 0, within groups.
   void SetTouchingVolumesMode(TouchingVolumesMode mode);
   TouchingVolumesMode GetTouchingVolumesMode() const;
   /// Pieces of space with a smaller volume, or thinner, join a neighbour.

@@ -18,8 +18,9 @@ class QORPolyBodyNaryObserver;
 ///
 /// An edge lies on one cell of each body; a closed curve is cut into two. Between faces it runs along the
 /// cross product of the first normal with the second, and along a wire as the wire does. Where faces overlap,
-/// all sides of their triangles there count as curves. Single points of contact are left out. A wire gives
-/// curves only with a tolerance, and only where it lies on faces.
+/// all sides of their triangles there count as curves. Single points of contact are left out, and so may be a
+/// line along which the bodies only touch, unless it is an edge. A wire gives curves only with a tolerance,
+/// and only where it lies on faces.
 ///
 /// The bodies are never changed. The result stands in the frame of the first.
 class QOR_EXPORT QORPolyBodyIntersect {
