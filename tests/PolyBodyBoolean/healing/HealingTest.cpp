@@ -1145,6 +1145,25 @@ TEST(Repair, ClosesCracksThatAreWiderThanTheTrianglesBesideThem) {
   ExpectSolid(Repair(*MakeBody(tube), options), std::numbers::pi / 4 * 2, 0.1);
 }
 
+/// Four sides of each block lie in the planes of the other's, but for the rounding of a file of floats. Walls
+/// that stay between them add to the area.
+TEST(Repair, JoinsFlushSolids) {
+  QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
+  options.SetVolumeExtraction(options.ExternalHull);
+  options.SetCanHaveShellInResult(false);
+  options.SetWithPartitionning(false);
+  Random random(5);
+  for (int i = 0; i < Cases(5); ++i) {
+    Soup blocks =
+        Moved(Together({Box({0, 0, 0}, {10, 10, 2}), Box({5, 0, 0}, {15, 10, 2})}), RandomMotion(random));
+    for (QORMathPoint& point : blocks.points)
+      for (const int axis : {0, 1, 2}) point[axis] = static_cast<float>(point[axis]);
+    const BodyPtr solid = Repair(*MakeBody(blocks), options);
+    ExpectSolid(solid, 300, 1e-3);
+    EXPECT_NEAR(Area(ToSoup(*solid)), 400, 1e-3);
+  }
+}
+
 /// The sheet has less area than the fin of a long gap.
 TEST(Repair, TellsOfASmallSheetThatIsNoFin) {
   const Soup sheet{{{2, 0, 0}, {2.1, 0, 0}, {2.1, 0.1, 0}, {2, 0.1, 0}}, {{0, 1, 2}, {0, 2, 3}}};

@@ -143,6 +143,7 @@ TEST(LostParts, PlatesInTheSamePlanesAllCount) {
                  {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
   Soup bottom = Reversed(top);
   for (QORMathPoint& point : bottom.points) point.z = 0;
+  const Soup cube = GridCube(2), beside = Moved(cube, QORMathTransformation(QORMathVector(1, 0, 0)));
   const struct {
     std::vector<Soup> plates;
     double volume;
@@ -155,6 +156,7 @@ TEST(LostParts, PlatesInTheSamePlanesAllCount) {
       {{hollow, top, bottom}, 94},
       {{plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})}, 300},
       {{Together({plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})})}, 300},
+      {{Together({cube, Reversed(beside)})}, 12},  // with common triangles
   };
   for (const auto& [plates, volume] : cases) {
     std::vector<int> faces;

@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <functional>
 #include <set>
 #include <span>
@@ -112,51 +111,17 @@ HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay, std::span<const SheetMembe
 }
 
 HRESULT TurnTrianglesOutwards(const QORPolyBodyOverlay& overlay) {
-  // Where solids share a wall, one triangle stands for that of each.
-  struct Copy {
-    Triangle triangle;
-    int sheet;  // its number in the list of the triangle; -1 if there is no list
-    int turn;   // -1 if it turns the other way than the triangle
-  };
-  std::vector<Copy> copies;
+  std::vector<SheetMember> members;
   std::vector<std::array<QORMathPoint, 3>> points;
-  FiliationList sheets;
   for (const Triangle& triangle : OverlayFaceIterator(overlay)) {
     std::array<QORMathPoint, 3> corners;
     if (!IsInPlay(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners.data())))
       continue;
-    const auto add = [&](int sheet, int turn) {
-      copies.push_back({triangle, sheet, turn});
-      points.push_back(turn > 0 ? corners : std::array{corners[0], corners[2], corners[1]});
-    };
-    QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
-    if (!face->lists || !face->lists->HasList(triangle.triangle)) {
-      add(-1, 1);
-      continue;
-    }
-    GetTriangleOwnFiliation(face, triangle.triangle, sheets);
-    for (int sheet = 0; sheet < std::ssize(sheets); ++sheet) {
-      const int sum = sheets[sheet].second;
-      for (int i = 0; i < std::abs(sum); ++i) add(sheet, sum < 0 ? -1 : 1);
-      if (sum == 0)
-        for (const int turn : {1, -1}) add(sheet, turn);
-    }
+    members.push_back({triangle, 0, false});
+    points.push_back(corners);
   }
   const std::vector<char> isInsideOut = Poly::FindTurnedTriangles(points, /*doubtsOpen=*/true);
-  std::vector<SheetMember> members;
-  for (std::size_t i = 0; i < copies.size(); ++i) {
-    const auto& [triangle, sheet, turn] = copies[i];
-    if (!isInsideOut[i]) continue;
-    if (sheet < 0) {
-      members.push_back({triangle, 0, true});
-      continue;
-    }
-    QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
-    GetTriangleOwnFiliation(face, triangle.triangle, sheets);
-    sheets[sheet].first += 2 * turn;
-    sheets[sheet].second -= 2 * turn;
-    if (const HRESULT code = face->lists->SetList(triangle.triangle, sheets); FAILED(code)) return code;
-  }
+  for (std::size_t i = 0; i < members.size(); ++i) members[i].isTurned = isInsideOut[i] != 0;
   return UnifyTurns(overlay, members);
 }
 

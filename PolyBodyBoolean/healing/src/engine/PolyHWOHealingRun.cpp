@@ -132,7 +132,9 @@ HRESULT HealingRun::RunStages(int stage) {
   _findings.wasClosed = !IsBasic() && !isCutOnce && IsOverlayClosed(*_overlay);
   const bool makesSolids = _options->DoBuildExternalHullVolumes() && !IsOpenMode();
   _findings.error = QORPolyBodyOverlayDiagnosis::eOperand;
-  HRESULT code = makesSolids ? RemoveCopies(*_overlay) : S_OK;
+  // Each solid still has triangles of its own, so that nobody takes the wall of one for that of another.
+  HRESULT code = makesSolids ? TurnTrianglesOutwards(*_overlay) : S_OK;
+  if (SUCCEEDED(code) && makesSolids) code = RemoveCopies(*_overlay);
   if (SUCCEEDED(code)) code = PrepareOperands(stage);
   for (const QORPolyOverlayFace* face : CollectFaceCells(*_overlay))
     if (!face->origin) _lids.push_back(face->id);
