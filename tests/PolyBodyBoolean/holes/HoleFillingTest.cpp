@@ -245,6 +245,17 @@ TEST(HoleFilling, ARoundedEdgeIsNoDome) {
   }
 }
 
+/// A flat lid would leave out all of the cap.
+TEST(HoleFilling, ABallGetsItsTopBack) {
+  const double height = std::cos(QORPI / 5);  // four of twenty rows
+  const Soup ball = UVSphere({0, 0, 0}, 1, 20, 20);
+  const auto mesh = MakeMesh(WithHole(ball, [&](const QORMathPoint& p) { return p.z > height; }));
+  EXPECT_EQ(QORPolyHoleFilling().Run(*mesh), S_OK);
+  EXPECT_TRUE(IsManifold(ToSoup(*mesh)));
+  const double cap = QORPI * (1 - height) * (1 - height) * (2 + height) / 3;
+  EXPECT_NEAR(Volume(ToSoup(*mesh)), Volume(ball), cap / 4);
+}
+
 /// A wheel that lacks half of its tread gets it back from edge to edge.
 TEST(HoleFilling, HalfATreadComesBack) {
   Soup wheel = Round({{20, 0}, {20, 10}});

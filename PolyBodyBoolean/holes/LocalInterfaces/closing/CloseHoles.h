@@ -14,9 +14,9 @@ namespace Poly::Holes {
 ///    its bores.
 /// 3. A rim in the midst of a flat face, which a lid would undo, begins a wall that ends at another rim.
 /// 4. A patch stays only if each of its triangles continues a neighbour, if it leaves the faces that end at
-/// the
-///    rim, and if it does not cross the piece of the surface that it closes.
-/// 5. In a scan the advancing front closes the rest, and patches that cross nothing the rest of that.
+///    the rim, and if it does not cross the piece of the surface that it closes.
+/// 5. In a scan the advancing front closes the rest, and patches that cross nothing the rest of that. It also
+///    puts back the top of a ball.
 /// 6. A crack, far narrower than long, closes whatever its triangles cross.
 ///
 /// The mesh has to be editable. It gets new triangles, and from the front new vertices; all others keep their

@@ -24,6 +24,7 @@ constexpr double InOnePlane = 1 - 1e-6;
 /// digits are no flatter.
 constexpr double Flatness = 1e-4;
 
+double GetAngle(const QORMathVector& a, const QORMathVector& b);  ///< between unit vectors
 int CountTrianglesAtBar(const QORIPolyMesh& mesh, int a, int b);
 /// Returns the bars with a single triangle, from vertex to vertex as a patch there has to run.
 std::multimap<int, int> FindFreeSides(const QORIPolyMesh& mesh);
@@ -42,6 +43,8 @@ class OpenSurface {
   std::vector<QORMathVector> GetNormalsAround(int vertex) const;
   /// Whether the mesh is no design but a scan: at most vertices no two triangles lie in one plane.
   bool IsScan() const { return _isScan; }
+  /// Returns the largest angle between the normals of two neighbours.
+  double GetSharpestBend() const { return _sharpestBend; }
   /// Returns the normal of the flat face in which all triangles around a vertex lie, or a null vector. Parts
   /// are designed so that vertices lie on edges, so a patch has to leave that face there. In a mesh whose
   /// faces are cut evenly there is nothing to tell, and the answer is always null.
@@ -52,6 +55,7 @@ class OpenSurface {
  private:
   const QORIPolyMesh& _mesh;
   bool _isScan = false, _hasVerticesOnEdges = true;
+  double _sharpestBend = 0;
 };
 
 /// A closed loop of free sides, which passes no vertex twice.

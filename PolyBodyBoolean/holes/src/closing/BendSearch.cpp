@@ -1,7 +1,6 @@
 #include "BendSearch.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace Poly::Holes {
 
@@ -96,8 +95,7 @@ void BendSearch::AddWays(int i, int k, int j) {
 }
 
 double BendSearch::GetBend(int i, int j, const QORMathVector& a, const QORMathVector& b) const {
-  return (std::acos(std::clamp(a * b, -1.0, 1.0)) + LeastBend) *
-         _loop[i].position.DistanceTo(_loop[j].position);
+  return (GetAngle(a, b) + LeastBend) * _loop[i].position.DistanceTo(_loop[j].position);
 }
 
 }  // namespace Poly::Holes

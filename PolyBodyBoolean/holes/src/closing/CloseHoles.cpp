@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <set>
 
 #include "HolePatches.h"
 #include "PatchAdder.h"
+#include "QOR3DPointSetKDTree.h"
 #include "QORIPolyHoleBoundary.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyHoleFilling.h"
@@ -28,52 +30,78 @@ struct Hole : HoleRim {
       fallsOff = fallsOff || sine > Level;
       rises = rises || sine < -Level;
       isDome = isDome && beyond[i] * normal > Level;
+      sharpestBend = std::max(sharpestBend, GetAngle(beyond[i], normal));
     }
   }
 
   Patch patch;
-  bool isMerged = false;  ///< the patch closes other holes, too
-  bool fallsOff = false;  ///< somewhere, as at the end of a pin
-  bool rises = false;     ///< somewhere, as at the bottom of a recess
-  bool isDome = true;     ///< the surface leans over the hole on all sides
+  bool isMerged = false;    ///< the patch closes other holes, too
+  bool hasWall = false;     ///< a wall leads to another hole, and both are closed
+  bool fallsOff = false;    ///< somewhere, as at the end of a pin
+  bool rises = false;       ///< somewhere, as at the bottom of a recess
+  bool isDome = true;       ///< the surface leans over the hole on all sides
+  double sharpestBend = 0;  ///< the largest angle between the surface and a flat lid
 };
 
-/// Returns the nearest rim at which a wall may end that begins at this one, or null.
-Hole* FindOtherEnd(const OpenSurface& surface, std::vector<Hole>& holes, const Hole& hole) {
-  const auto mayEndWall = [](const Hole& end) { return end.isFlat && end.vertices.size() > 3; };
-  if (!mayEndWall(hole) || hole.fallsOff) return nullptr;
-  Hole* nearest = nullptr;
-  double least = std::numeric_limits<double>::max();
-  for (Hole& end : holes) {
-    const double distance = hole.box.GetBoxCenter().DistanceTo(end.box.GetBoxCenter());
-    if (distance >= least || !mayEndWall(end) || end.IsInPlaneOf(surface, hole)) continue;
-    // A lid may be the bottom of a recess, unless there are two that have none.
-    if (hole.rises && end.fallsOff) continue;
-    least = distance;
-    nearest = &end;
+/// Finds where the walls that begin at rims may end.
+class WallEnds {
+ public:
+  WallEnds(const OpenSurface& surface, const std::vector<Hole>& holes)
+      : _surface(surface), _holes(holes), _centres(GetCentres(holes)) {}
+
+  /// Returns the number of the nearest rim at which a wall may end that begins at this one, or -1.
+  int FindNearest(const Hole& hole) const {
+    if (!MayEndWall(hole) || hole.fallsOff) return -1;
+    double square = std::numeric_limits<double>::max();
+    return _centres.FindNearest(hole.box.GetBoxCenter(), square, [&](int number) {
+      const Hole& end = _holes[number];
+      // A lid may be the bottom of a recess, unless there are two that have none.
+      return MayEndWall(end) && !(hole.rises && end.fallsOff) && !end.IsInPlaneOf(_surface, hole);
+    });
   }
-  return nearest;
-}
+
+ private:
+  static std::vector<QORMathPoint> GetCentres(const std::vector<Hole>& holes) {
+    std::vector<QORMathPoint> centres;
+    for (const Hole& hole : holes) centres.push_back(hole.box.GetBoxCenter());
+    return centres;
+  }
+  static bool MayEndWall(const Hole& hole) {
+    return !hole.hasWall && hole.isFlat && hole.vertices.size() > 3;
+  }
+
+  const OpenSurface& _surface;
+  const std::vector<Hole>& _holes;
+  const QOR3DPointSetKDTree _centres;
+};
 
 /// Spans a wall from each rim in the midst of a flat face to another one, and takes both out of the list. Two
 /// recesses without a bottom are one passage, too.
 void AddWalls(const OpenSurface& surface, std::vector<Hole>& holes, PatchAdder& adder) {
   // Where rims differ more in length, there may as well be a step between them.
   constexpr double MostNarrowing = 0.4;
-  for (std::size_t i = 0; i < holes.size(); ++i) {
-    Hole* const end = FindOtherEnd(surface, holes, holes[i]);
-    if (!end) continue;
-    const auto [shorter, longer] = std::minmax(holes[i].length, end->length);
-    const Patch wall = shorter < (1 - MostNarrowing) * longer ? Patch() : SpanWall(surface, holes[i], *end);
+  const WallEnds ends(surface, holes);
+  std::set<int> untried;
+  for (int i = 0; i < std::ssize(holes); ++i) untried.insert(untried.end(), i);
+  std::vector<std::set<int>> refused(holes.size());  // the rims from which no wall leads to this one
+  while (!untried.empty()) {
+    const int start = untried.extract(untried.begin()).value(), end = ends.FindNearest(holes[start]);
+    if (end < 0) continue;
+    const auto [shorter, longer] = std::minmax(holes[start].length, holes[end].length);
+    const Patch wall =
+        shorter < (1 - MostNarrowing) * longer ? Patch() : SpanWall(surface, holes[start], holes[end]);
     if (IsTold(surface, wall) && adder.Add(wall)) {
-      const std::size_t j = end - holes.data();
-      holes.erase(holes.begin() + std::max(i, j));
-      holes.erase(holes.begin() + std::min(i, j));
-      i = -1;
-    } else if (!holes[i].rises && end->rises) {
-      end->patch.clear();  // something else is missing between the two
+      // Those that have tried one of the two may now find another end.
+      for (const int closed : {start, end}) {
+        holes[closed].hasWall = true;
+        untried.merge(refused[closed]);
+      }
+      continue;
     }
+    refused[end].insert(start);
+    if (!holes[start].rises && holes[end].rises) holes[end].patch.clear();  // something else is missing
   }
+  std::erase_if(holes, std::mem_fn(&Hole::hasWall));
 }
 
 /// A rim as the advancing front reads it, which has the surface on its left.
@@ -125,10 +153,15 @@ Patch GrowPatch(const OpenSurface& surface, const HoleRim& rim, PatchAdder& adde
 /// Tries the ways in which a hole may be closed, the likeliest first.
 void Close(const OpenSurface& surface, const Hole& hole, PatchAdder& adder) {
   const bool isInScan = surface.IsScan() && !hole.isMerged;
+  // A lid would cut off the top of a ball, with an edge such as the surface has nowhere else. In the place of
+  // the last ring of triangles it bends one and a half times as much as they, in that of two rings more than
+  // twice.
+  constexpr double MostOfBend = 2;
+  const bool isTop = hole.isFlat && hole.isDome && !hole.isMerged &&
+                     (isInScan || hole.sharpestBend > MostOfBend * surface.GetSharpestBend());
   const auto span = [&] { return IsTold(surface, hole.patch) && adder.Add(hole.patch); };
-  const auto grow = [&] { return isInScan && adder.Add(GrowPatch(surface, hole, adder)); };
-  // A lid would cut off the top of a ball.
-  const bool isClosed = hole.isFlat && hole.isDome ? grow() || span() : span() || grow();
+  const auto grow = [&] { return adder.Add(GrowPatch(surface, hole, adder)); };
+  const bool isClosed = isTop ? grow() || span() : span() || (isInScan && grow());
   if (!isClosed && !(isInScan && adder.AddSmallest(hole))) adder.CloseCrack(hole);
 }
 

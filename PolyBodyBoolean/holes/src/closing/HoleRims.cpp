@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "PolyBarTriangles.h"
 #include "QORIPolyMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
 
@@ -22,6 +23,10 @@ bool IsAroundTriangle(const QORIPolyMesh& mesh, std::span<const int> loop) {
 }
 
 }  // namespace
+
+double GetAngle(const QORMathVector& a, const QORMathVector& b) {
+  return std::acos(std::clamp(a * b, -1.0, 1.0));
+}
 
 int CountTrianglesAtBar(const QORIPolyMesh& mesh, int a, int b) {
   QORRawCollint triangles;
@@ -42,6 +47,7 @@ std::multimap<int, int> FindFreeSides(const QORIPolyMesh& mesh) {
 }
 
 OpenSurface::OpenSurface(const QORIPolyMesh& mesh) : _mesh(mesh) {
+  const Corners triangles = ReadCorners(mesh);
   const std::multimap<int, int> freeSides = FindFreeSides(mesh);
   int nbVertices = 0, nbAtFaces = 0, nbInFaces = 0;
   for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex) {
@@ -56,6 +62,11 @@ OpenSurface::OpenSurface(const QORIPolyMesh& mesh) : _mesh(mesh) {
   constexpr int ByChance = 100;  // Exporters leave one vertex of so many in the midst of a face.
   _isScan = 2 * nbAtFaces < nbVertices;
   _hasVerticesOnEdges = ByChance * nbInFaces < nbVertices;
+
+  BarTriangles(triangles, mesh.GetMaxVertexIndex()).ForEachPair([&](const auto& a, const auto& b) {
+    _sharpestBend =
+        std::max(_sharpestBend, GetAngle(GetNormal(triangles[a.triangle]), GetNormal(triangles[b.triangle])));
+  });
 }
 
 QORMathPoint OpenSurface::At(int vertex) const {
