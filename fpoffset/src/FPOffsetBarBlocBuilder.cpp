@@ -13,7 +13,6 @@
 
 #include "FPOffsetBlocSupplier.h"
 #include "PolyExceptionHR.h"
-#include "QORTolerance.h"
 
 namespace Poly::FPOffset {
 
@@ -133,10 +132,11 @@ QORMathVector BlocSupplier::BarBlocBuilder::GetAheadOfBlade() const {
         const QORMathVector toCorner = _mesh.points[corner] - origin;
         inwards[i] = (toCorner - (toCorner * along) * along).Normalized();
       }
-  // The rim of a sheet that is given from both sides counts as convex but for rounding. If it is the end of a
-  // slit instead, what the ridge adds lies in the solid.
-  constexpr double Noise = QORGetDefaultTolerance().GetNumericEpsilon();
-  const bool isConvex = _supplier._side * orientation * ((along ^ inwards[0]) * inwards[1]) <= Noise;
+  // Where a triangle without thickness folds back, rounding may make a slit of the blade. So a slit that
+  // opens by less than the sag counts as one. What the ridge adds to a true slit lies in the solid.
+  const double opening =
+      _supplier._offset * _supplier._side * orientation * ((along ^ inwards[0]) * inwards[1]);
+  const bool isConvex = opening <= _supplier._sag;
   if (!isConvex || inwards[0] * inwards[1] <= 0) return {};
   return -(inwards[0] + inwards[1]).Normalized();
 }
@@ -182,11 +182,15 @@ bool BlocSupplier::BarBlocBuilder::NeedsBloc() const {
 bool BlocSupplier::BarBlocBuilder::CaptureEndArcs() {
   if (!_hasRidge && (_sides[0].size() > 2 || _sides[1].size() > 2)) return false;
   std::vector<std::pair<Corners, NodeTriangle*>> caps;
-  for (const int end : {0, 1})
+  for (const int end : {0, 1}) {
+    const std::size_t nbBefore = caps.size();
     for (const int p : _sides[end])
       for (const int q : _sides[end])
         if (const Corners cap{_ends[end], p, q}; p < q && _block.Count(cap) != 0)
           caps.emplace_back(cap, &_supplier.GetOrAddArc(_ends[end], {p, q}));
+    // The hull around a short bar may lie across an end that is bent.
+    if (_sides[end].size() > 1 && caps.size() == nbBefore) return false;
+  }
   if (caps.size() > 1) {
     const bool isDegenerate =
         std::any_of(caps.begin(), caps.end(), [](const auto& cap) { return cap.second->isDegenerate; });

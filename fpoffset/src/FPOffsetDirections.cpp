@@ -100,9 +100,9 @@ class FPOffsetDirections::Fan {
   }
 
   /// Where a surface grows into an inner bend, the blocks on both sides lean over it and leave what lies
-  /// there to each other. Returns true if a triangle at such a bend is narrower than its neighbour relies on,
-  /// as on a step that is lower than the distance. It does no harm where the blocks lean so little that all
-  /// they leave is within the sag.
+  /// there to each other. Returns true if the offset vertex leans over one of the triangles at such a bend
+  /// and has left the other one, as on a step that is lower than the distance. It does no harm where the
+  /// blocks lean so little that all they leave is within the sag.
   bool LeansTooFar(std::size_t direction) const {
     const double smallest = GetRange(direction).smallest;
     if (std::abs(_owner._signedOffset) * (1 - smallest) <= _owner._sag) return false;
@@ -110,17 +110,17 @@ class FPOffsetDirections::Fan {
     std::vector<Lean> leans;
     for (std::size_t i = 0; i < _members.size(); ++i)
       if (_members[i].direction == direction) AddLeans(_triangles[static_cast<int>(i) + 1], way, leans);
-    return std::ranges::any_of(leans, [&](const Lean& narrow) {
-      return narrow.way > narrow.width && std::ranges::any_of(leans, [&](const Lean& wide) {
-               return wide.end == narrow.end && wide.way > 0 && wide.way <= wide.width;
+    return std::ranges::any_of(leans, [&](const Lean& one) {
+      return one.hasLeft && std::ranges::any_of(leans, [&](const Lean& other) {
+               return other.end == one.end && !other.hasLeft;
              });
     });
   }
 
-  /// How far the offset vertex lies over a triangle, away from one of the bars at the vertex.
+  /// The offset vertex leans over a triangle, away from one of its bars at the vertex.
   struct Lean {
-    int end;            ///< of the bar
-    double way, width;  ///< that of the triangle, in the same unit
+    int end;       ///< of the bar
+    bool hasLeft;  ///< it lies beyond the opposite side
   };
   void AddLeans(int number, const QORMathVector& way, std::vector<Lean>& leans) const {
     const FPOffsetTriangleGeometry& triangle = _owner._triangles[number];
@@ -129,9 +129,13 @@ class FPOffsetDirections::Fan {
     const QORMathPoint& origin = _owner._operand.GetPosition(_vertex);
     const QORMathVector toNext = _owner._operand.GetPosition(next) - origin,
                         toLast = _owner._operand.GetPosition(last) - origin;
-    const QORMathVector fromNext = triangle.normal ^ toNext, fromLast = toLast ^ triangle.normal;
-    leans.push_back({next, way * fromNext, toLast * fromNext});
-    leans.push_back({last, way * fromLast, toNext * fromLast});
+    // Barycentric coordinates, all times twice the area.
+    const double ofLast = std::max(0.0, way * (triangle.normal ^ toNext)),
+                 ofNext = std::max(0.0, way * (toLast ^ triangle.normal)),
+                 all = triangle.normal * (toNext ^ toLast);
+    const bool hasLeft = ofLast + ofNext > all;
+    if (ofLast > 0) leans.push_back({next, hasLeft});
+    if (ofNext > 0) leans.push_back({last, hasLeft});
   }
 
   /// Each further direction is the normal that is farthest from those before.

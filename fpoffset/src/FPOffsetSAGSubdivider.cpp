@@ -135,6 +135,15 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
     if (_ends.size() == 1)
       for (const auto& [edge, arc] : _supplier._arcs[_ends[0]])
         if (arc.count != 0 && !rim.contains(edge)) AddArc(edge, arc, false);
+    // Around a short bar whose offset vertices have changed places, the hull has other edges than the arcs.
+    if (_ends.size() == 2 && border.empty())
+      for (const int end : _ends) {
+        std::vector<int> own = _supplier._directions.GetOffsetVertices(end);
+        std::erase_if(own, [this](int vertex) { return !std::ranges::count(_vertices, vertex); });
+        for (const int p : own)
+          for (const int q : own)
+            if (p < q && !rim.contains({p, q})) AddArc({p, q}, _supplier.GetOrAddArc(end, {p, q}), false);
+      }
   }
 
   /// Returns false, and ends early, when the hull has folded.

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <numbers>
+#include <set>
 
 #include "Bodies.h"
 #include "BodyRules.h"
@@ -426,6 +427,62 @@ TEST(FPOffset, LowStepsLeaveNoPits) {
       Moved(Prism({{-3, -3}, {3, -3}, {3, 0}, {2.97, 0}, {2.97, 3}, {-3, 3}}, 0, 2), RandomMotion(random));
   for (const double distance : {0.5, -0.5})
     EXPECT_GT(GetLeastGap(Offset(stepped, distance, false), stepped), 0.5 - 1.01 * Sag) << distance;
+}
+
+/// A solid below a surface: a cone from its border down to a point.
+Soup CloseDownTo(const QORMathPoint& apex, Soup surface) {
+  std::set<std::pair<int, int>> sides;
+  for (const auto& [a, b, c] : surface.triangles) sides.insert({{a, b}, {b, c}, {c, a}});
+  const int last = static_cast<int>(surface.points.size());
+  surface.points.push_back(apex);
+  for (const auto& [a, b] : sides)
+    if (!sides.contains({b, a})) surface.triangles.push_back({b, a, last});
+  return surface;
+}
+
+/// What real parts have: grooves that end at a wall, triangles without thickness, and many points on an edge.
+TEST(FPOffset, SmallDetailsLeaveNoPits) {
+  // The wall of the groove begins as low as nothing, but its triangle is large.
+  const Soup groove{{{-4, -4, 0},
+                     {-4, 4, 0},
+                     {0, 2, 0},
+                     {0, 1.8, -0.04},
+                     {0, 0, -0.5},
+                     {0, -2, 0},
+                     {4, 2, 0},
+                     {4, 1.8, -0.04},
+                     {4, 0, -0.5},
+                     {4, -2, 0}},
+                    {{0, 5, 1},
+                     {5, 2, 1},
+                     {2, 5, 3},
+                     {3, 5, 4},
+                     {5, 9, 8},
+                     {5, 8, 4},
+                     {4, 8, 7},
+                     {4, 7, 3},
+                     {3, 7, 6},
+                     {3, 6, 2}}};
+  // The third triangle folds back over the others, and by rounding does not quite lie on them.
+  const Soup fold{{{-2, 0, 0}, {0, -1, 0}, {0, 1, 0}, {0.01, 0, -1e-5}, {2, 0, -0.8}},
+                  {{0, 1, 3}, {0, 3, 2}, {3, 1, 2}, {1, 4, 2}}};
+  std::vector<Soup> solids{CloseDownTo({0, 0, -3}, groove), CloseDownTo({0, 0, -3}, fold)};
+  // Between points that are so near each other, the offset vertices on one side change places.
+  using Places = std::vector<std::pair<double, double>>;  // along the edge, and their heights
+  for (const Places& edge :
+       {Places{{-2, 0.036}, {0, 0.002}, {0.027, 0}, {0.056, 0.003}, {2, 0.058}},
+        {{-2, -0.019}, {0, -0.001}, {0.006, -0.001}, {0.054, 0.001}, {0.087, 0.003}, {2, -0.028}}}) {
+    Soup blade;
+    for (const auto& [y, z] : edge)
+      blade.points.insert(blade.points.end(), {{-3, y, z}, {0.65 * z, y, z}, {-2, y, -2 / 0.65}});
+    for (int i = 0; i + 3 < std::ssize(blade.points); ++i)
+      if (i % 3 != 2) blade.triangles.insert(blade.triangles.end(), {{i, i + 1, i + 4}, {i, i + 4, i + 3}});
+    solids.push_back(CloseDownTo({-3, 0, -2}, blade));
+  }
+  for (const Soup& solid : solids) {
+    ASSERT_GT(Volume(solid), 0);
+    EXPECT_GT(GetLeastGap(Offset(solid, 0.5, false, 0.05), solid), 0.5 - 1.01 * 0.05);
+  }
 }
 
 /// All offset vertices around an upright edge lie in one plane but for rounding. That must not leave slits
