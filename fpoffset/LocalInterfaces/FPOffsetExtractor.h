@@ -28,10 +28,10 @@ class Extractor {
  private:
   using Point = QORPolyOverlayExactPoint;
 
-  class WNPatchQuery final : public SVPatchQuery {
+  class LabelPatchQuery final : public PatchQuery {
    public:
-    WNPatchQuery(const QORPolyMeshImpl& mesh, const FPOffsetTriangleLabels& labels)
-        : SVPatchQuery(mesh), _labels(labels) {}
+    LabelPatchQuery(const QORPolyMeshImpl& mesh, const FPOffsetTriangleLabels& labels)
+        : PatchQuery(mesh), _labels(labels) {}
 
    private:
     bool AreCompatible(int first, int second, int sign) const override {
@@ -76,7 +76,7 @@ class Extractor {
   int RelativeOrientation(int triangle) const;
   /// The pair at that side minus the one in front of the reference triangle.
   WindingPair GetDifference(Side side) const;
-  WindingPair SideWN(Side side) const;
+  WindingPair GetPair(Side side) const;
   /// A number for each side of each patch.
   int GetSideOfPatch(Side side) const {
     return 2 * _patches.PatchOfTriangle(side.triangle) +
@@ -84,7 +84,7 @@ class Extractor {
   }
   bool IsFree(Side side) const;
   /// Returns true if the patch has been unknown.
-  bool SetSideWN(Side side, WindingPair pair);
+  bool SetPair(Side side, WindingPair pair);
 
   // ---- spreading the pairs: FPOffsetPropagation.cpp ----
   void ProcessAllPatches();
@@ -109,7 +109,7 @@ class Extractor {
   const WindingPair _outside;
   const WindingProbe* const _probe;
 
-  WNPatchQuery _patches;
+  LabelPatchQuery _patches;
   std::vector<std::optional<WindingPair>> _states;  ///< by patch: the pair in front of its reference triangle
   std::vector<std::vector<Side>> _fans;
   std::vector<std::vector<int>> _fansOfPatch;

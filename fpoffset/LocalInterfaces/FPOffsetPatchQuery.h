@@ -1,12 +1,12 @@
 #pragma once
 
-#include "FPOffsetBlocSupplier.h"
+#include "FPOffsetBlockSupplier.h"
 
 namespace Poly::FPOffset {
 
 /// Divides a mesh into *patches*, whose triangles hang together over bars that have exactly two compatible
 /// ones. All other bars are *singular*.
-class SVPatchQuery {
+class PatchQuery {
  public:
   struct Patch {
     int refTriangle = 0;  ///< the first one at the lowest vertex
@@ -16,8 +16,8 @@ class SVPatchQuery {
   };
   static constexpr int NoPatch = -1;
 
-  explicit SVPatchQuery(const QORPolyMeshImpl& mesh) : _mesh(mesh) {}
-  virtual ~SVPatchQuery() = default;
+  explicit PatchQuery(const QORPolyMeshImpl& mesh) : _mesh(mesh) {}
+  virtual ~PatchQuery() = default;
 
   /// May be called again when the mesh has changed.
   void Run(ThreadMode mode);

@@ -17,10 +17,10 @@ class TopoOptimizer {
   zul::SharedPtr<QORPolyBody> BuildResultBody(int sign) const;
 
  private:
-  class FiliationPatchQuery final : public SVPatchQuery {
+  class FiliationPatchQuery final : public PatchQuery {
    public:
     FiliationPatchQuery(const QORPolyMeshImpl& mesh, const FPOffsetFiliation& filiation)
-        : SVPatchQuery(mesh), _filiation(filiation) {}
+        : PatchQuery(mesh), _filiation(filiation) {}
 
    private:
     bool AreCompatible(int first, int second, int) const override {

@@ -115,13 +115,13 @@ WindingPair Extractor::GetDifference(Side side) const {
   return side.isFront == (orientation > 0) ? WindingPair() : _labels.Get(side.triangle) * orientation;
 }
 
-WindingPair Extractor::SideWN(Side side) const {
+WindingPair Extractor::GetPair(Side side) const {
   const std::optional<WindingPair>& state = _states[_patches.PatchOfTriangle(side.triangle)];
   if (!state) ThrowExceptionHR(E_FAIL);
   return *state + GetDifference(side);
 }
 
-bool Extractor::SetSideWN(Side side, WindingPair pair) {
+bool Extractor::SetPair(Side side, WindingPair pair) {
   std::optional<WindingPair>& state = _states[_patches.PatchOfTriangle(side.triangle)];
   const WindingPair inFront = pair + GetDifference(side) * -1;
   if (state && *state != inFront) ThrowExceptionHR(E_FAIL);
@@ -129,7 +129,7 @@ bool Extractor::SetSideWN(Side side, WindingPair pair) {
 }
 
 bool Extractor::IsFree(Side side) const {
-  return _probe ? _isFree[GetSideOfPatch(side)] : HoldsNothing(SideWN(side));
+  return _probe ? _isFree[GetSideOfPatch(side)] : HoldsNothing(GetPair(side));
 }
 
 std::vector<Extractor::Place> Extractor::FindPlaces() const {
@@ -226,7 +226,7 @@ void Extractor::CloseGaps() {
   doubtful.erase(std::unique(doubtful.begin(), doubtful.end()), doubtful.end());
   constexpr double MostOfSurface = 1e-9;  // does no harm on the wrong side
   double surface = 0;
-  for (const SVPatchQuery::Patch& patch : _patches.GetPatches()) surface += patch.areaSum;
+  for (const PatchQuery::Patch& patch : _patches.GetPatches()) surface += patch.areaSum;
   std::erase_if(doubtful,
                 [&](int patch) { return _patches.GetPatches()[patch].areaSum > MostOfSurface * surface; });
   // A gap can also be closed by taking away all that is around it.
@@ -266,7 +266,7 @@ bool Extractor::IsClosed() const {
 void Extractor::KeepOffsetTriangles() {
   std::vector<signed char> freeSides(_mesh.GetMaxTriangleIndex() + 1);  // +1 front, -1 back, 0 both or none
   ForEachIndex(freeSides.size(), _overlay.GetThreadMode(), [&](int triangle) {
-    if (_patches.PatchOfTriangle(triangle) != SVPatchQuery::NoPatch)
+    if (_patches.PatchOfTriangle(triangle) != PatchQuery::NoPatch)
       freeSides[triangle] = static_cast<signed char>(IsFree({triangle, true}) - IsFree({triangle, false}));
   });
   for (const int triangle : QORIPolyMeshTriangleIterator(_mesh))

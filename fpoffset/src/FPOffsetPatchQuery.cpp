@@ -11,7 +11,7 @@
 
 namespace Poly::FPOffset {
 
-void SVPatchQuery::Run(ThreadMode mode) {
+void PatchQuery::Run(ThreadMode mode) {
   DisjointSets sets(_mesh.GetMaxTriangleIndex() + 1);
   // A bar is looked at from its smaller vertex.
   _singularBars =
@@ -44,7 +44,7 @@ void SVPatchQuery::Run(ThreadMode mode) {
   CollectPatches(sets.FindAll());
 }
 
-void SVPatchQuery::AddTriangleToPatch(Patch& patch, int triangle) const {
+void PatchQuery::AddTriangleToPatch(Patch& patch, int triangle) const {
   int corners[3];
   QORMathPoint p[3];
   ThrowIfFailed(_mesh.GetTriangle(triangle, corners));
@@ -57,7 +57,7 @@ void SVPatchQuery::AddTriangleToPatch(Patch& patch, int triangle) const {
       patch = {triangle, corners[k], p[k], patch.areaSum};
 }
 
-void SVPatchQuery::CollectPatches(const std::vector<int>& roots) {
+void PatchQuery::CollectPatches(const std::vector<int>& roots) {
   _patches.clear();
   _patchOf.assign(roots.size(), NoPatch);
   for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {

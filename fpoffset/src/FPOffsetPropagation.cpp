@@ -105,7 +105,7 @@ void Extractor::StartFromBelow(int triangle, int vertex, int below) {
     const int side =
         PolyOverlay::ImplicitOrientation3D(GetPoint(v[0]), GetPoint(v[1]), GetPoint(v[2]), point);
     if (side == 0) ThrowExceptionHR(E_FAIL);
-    pair = SideWN({below, side > 0});
+    pair = GetPair({below, side > 0});
   }
 
   const double spread = PolyOverlay::GetTriangleVertexSpread(&_face, triangle, vertex);
@@ -135,7 +135,7 @@ void Extractor::PropagateAroundVertex(int vertex) {
     const Point from = GetPoint(source);
     for (const Edge& edge : unknown)
       if (const Point to = GetPoint(edge.other); !IsKnown(edge.triangle) && IsArcFree(around, from, to))
-        Propagate(GetSectorSide(vertex, edge.other, from), SideWN(GetSectorSide(vertex, source, to)));
+        Propagate(GetSectorSide(vertex, edge.other, from), GetPair(GetSectorSide(vertex, source, to)));
     const auto settled = std::stable_partition(unknown.begin(), unknown.end(),
                                                [this](const Edge& edge) { return !IsKnown(edge.triangle); });
     known.insert(known.end(), settled, unknown.end());
@@ -144,7 +144,7 @@ void Extractor::PropagateAroundVertex(int vertex) {
 }
 
 void Extractor::Propagate(Side side, WindingPair pair) {
-  if (SetSideWN(side, pair)) PropagateFromPatch(_patches.PatchOfTriangle(side.triangle));
+  if (SetPair(side, pair)) PropagateFromPatch(_patches.PatchOfTriangle(side.triangle));
 }
 
 void Extractor::PropagateFromPatch(int first) {
@@ -160,7 +160,7 @@ void Extractor::PropagateFromPatch(int first) {
       for (std::size_t k = start; k < start + fan.size(); ++k) {
         const Side before = fan[k % fan.size()], next = fan[(k + 1) % fan.size()];
         if (IsTraceOn()) Trace(before.triangle);
-        if (SetSideWN(next, SideWN(before.GetOther())))
+        if (SetPair(next, GetPair(before.GetOther())))
           work.push_back(_patches.PatchOfTriangle(next.triangle));
       }
     }
@@ -168,7 +168,7 @@ void Extractor::PropagateFromPatch(int first) {
 }
 
 void Extractor::Trace(int triangle) const {
-  const WindingPair front = SideWN({triangle, true}), back = SideWN({triangle, false});
+  const WindingPair front = GetPair({triangle, true}), back = GetPair({triangle, false});
   std::cout << "Patch_" << _patches.PatchOfTriangle(triangle) << " from T_" << triangle
             << " relPOri= " << RelativeOrientation(triangle) << " [" << front.solid << "," << front.blocks
             << "] [" << back.solid << "," << back.blocks << "] " << '\n';

@@ -12,7 +12,7 @@
 #include <cmath>
 #include <set>
 
-#include "FPOffsetBlocSupplier.h"
+#include "FPOffsetBlockSupplier.h"
 #include "OpenQuickHull3D.h"
 #include "PolyExceptionHR.h"
 #include "QORPolySqDistanceMinIn.h"
@@ -31,9 +31,9 @@ void Toggle(std::set<Bar>& edges, const Corners& triangle) {
 
 }  // namespace
 
-NodeTriangle& BlocSupplier::GetOrAddArc(int node, Bar ends) {
+NodeArc& BlockSupplier::GetOrAddArc(int node, Bar ends) {
   const auto [entry, isNew] = _arcs[node].try_emplace(ends);
-  NodeTriangle& arc = entry->second;
+  NodeArc& arc = entry->second;
   const int middle = isNew ? FindOffsetVertexOn(node, ends) : 0;
   if (middle) {
     for (const auto& [from, to] : {Bar(ends.first, middle), Bar(middle, ends.second)}) {
@@ -43,7 +43,7 @@ NodeTriangle& BlocSupplier::GetOrAddArc(int node, Bar ends) {
       if (to == middle) arc.points.push_back(middle);
     }
   } else if (isNew) {
-    SubdivideArc(node, ends, arc);
+    RoundArc(node, ends, arc);
   }
   return arc;
 }
@@ -51,7 +51,7 @@ NodeTriangle& BlocSupplier::GetOrAddArc(int node, Bar ends) {
 // Around a straight edge all offset vertices of a node lie in one plane but for rounding, and so do the caps
 // of the bars there. They cancel only if their arcs have the same points: else slits without width stay,
 // which reach down to the node.
-int BlocSupplier::FindOffsetVertexOn(int node, Bar ends) const {
+int BlockSupplier::FindOffsetVertexOn(int node, Bar ends) const {
   const QORMathPoint center = _mesh.points[node];
   const QORMathVector first = _mesh.points[ends.first] - center, second = _mesh.points[ends.second] - center;
   const QORMathVector normal = (first ^ second).Normalized();
@@ -69,7 +69,7 @@ int BlocSupplier::FindOffsetVertexOn(int node, Bar ends) const {
 // An end where bends meet in a mitre lies farther away than the distance. The arc rises towards it as the
 // mitre does: it keeps the distance from the bars, not from the node, and would else leave a pit in both
 // bends.
-void BlocSupplier::SubdivideArc(int node, Bar ends, NodeTriangle& arc) {
+void BlockSupplier::RoundArc(int node, Bar ends, NodeArc& arc) {
   const QORMathPoint center = _mesh.points[node];
   const QORMathVector first = _mesh.points[ends.first] - center, second = _mesh.points[ends.second] - center;
   const double squareOffset = _offset * _offset;
@@ -109,9 +109,9 @@ void BlocSupplier::SubdivideArc(int node, Bar ends, NodeTriangle& arc) {
 
 /// Lays an open hull over a block, and pushes its deepest point out onto the round surface, again and again.
 /// Indices count the points of the hull.
-class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
+class BlockSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
  public:
-  SAGSubdivider(BlocSupplier& supplier, const Block& block, int a, int b)
+  SAGSubdivider(BlockSupplier& supplier, const Block& block, int a, int b)
       : _supplier(supplier),
         _mesh(supplier._mesh),
         _triangles(block.GetTriangles()),
@@ -147,7 +147,7 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
   }
 
   /// Returns false, and ends early, when the hull has folded.
-  bool AddSAGPoints(const QORPolyCell* source) {
+  bool Round(const QORPolyCell* source) {
     for (const OpenQuickHull3D::Face& face : _hull.GetFaces()) Toggle(_borderEdges, face.vertices);
     for (const OpenQuickHull3D::Face& face : _hull.GetFaces()) FaceAdded(face.identifier);
     _hull.SetObserver(this);
@@ -216,7 +216,7 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
     return 0;
   }
 
-  void AddArc(Bar edge, const NodeTriangle& arc, bool isBorder) {
+  void AddArc(Bar edge, const NodeArc& arc, bool isBorder) {
     std::vector<QORMathPoint> points;
     for (const int vertex : arc.points) points.push_back(_mesh.points[vertex]);
     if (isBorder)
@@ -312,7 +312,7 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
                        [&](const QORMathPoint& other) { return point.SquareDistanceTo(other) < square; });
   }
 
-  BlocSupplier& _supplier;
+  BlockSupplier& _supplier;
   BlockMesh& _mesh;
   const std::vector<Corners> _triangles;  ///< as the block came
   std::vector<int> _vertices;             ///< of the mesh, by index
@@ -327,10 +327,10 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
   bool _isFolded = false;
 };
 
-bool BlocSupplier::SubdivideBloc(Block& block, int a, int b, const QORPolyCell* source) {
+bool BlockSupplier::RoundBlock(Block& block, int a, int b, const QORPolyCell* source) {
   SAGSubdivider subdivider(*this, block, a, b);
   subdivider.FollowArcs();
-  const bool isRound = subdivider.AddSAGPoints(source);
+  const bool isRound = subdivider.Round(source);
   block = subdivider.GetBlock();
   return isRound;
 }

@@ -8,7 +8,7 @@
 
 namespace Poly::FPOffset {
 
-constexpr int NoPatch = SVPatchQuery::NoPatch;
+constexpr int NoPatch = PatchQuery::NoPatch;
 
 void TopoOptimizer::Run(ThreadMode mode) {
   _patches.Run(mode);

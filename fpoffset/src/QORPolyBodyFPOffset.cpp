@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "FPOffsetBlocOffset.h"
+#include "FPOffsetBlockOffset.h"
 #include "FPOffsetDirections.h"
 #include "FPOffsetUniteSolids.h"
 #include "PolyExceptionHR.h"
@@ -40,8 +40,8 @@ class QORPolyBodyFPOffset::Impl {
 
   /// Returns null if rounding has spoilt the offset. With a shake fewer points meet but for rounding.
   zul::SharedPtr<QORPolyBody> Try(const Operand& operand, double shake) const try {
-    BlocOffset offset(operand, options, shake);
-    offset.AddBlocs();
+    BlockOffset offset(operand, options, shake);
+    offset.AddBlocks();
     offset.MakeConformal();
     return offset.Extract();
   } catch (const Poly::ExceptionHR& exception) {

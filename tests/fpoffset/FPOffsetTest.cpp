@@ -6,8 +6,8 @@
 
 #include "Bodies.h"
 #include "BodyRules.h"
-#include "FPOffsetBlocOffset.h"
-#include "FPOffsetBlocSupplier.h"
+#include "FPOffsetBlockOffset.h"
+#include "FPOffsetBlockSupplier.h"
 #include "FPOffsetOpenSpace.h"
 #include "FPOffsetWindingProbe.h"
 #include "Measures.h"
@@ -582,7 +582,7 @@ TEST(FPOffset, TrianglesOutsideTheOpenSpaceAreCovered) {
   BlockMesh mesh(operand, cells);
   for (int t = 1; t <= operand.mesh->GetNbTriangles(); ++t)
     mesh.labels.SetLabel(t, {operand.GetSolidJump(t), -1});
-  BlocSupplier(operand, MakeOptions(0.45, false), 0, mesh).Run();
+  BlockSupplier(operand, MakeOptions(0.45, false), 0, mesh).Run();
   Poly::FPOffsetMergeCoincidentTriangles(mesh, Poly::AllThreads);
   const OpenSpace space(mesh, {}, 0.02, Poly::AllThreads);
   const WindingProbe probe(mesh, {}, Poly::AllThreads);
@@ -609,8 +609,8 @@ TEST(FPOffset, IsTheSameWithoutTrianglesThatAreCovered) {
   const auto body = MakeBody(ring);
   const Options options = MakeOptions(0.45, false);
   const Operand operand(*body, nullptr, options.GetOffsetValue());
-  BlocOffset offset(operand, options, 0, 0);
-  offset.AddBlocs();
+  BlockOffset offset(operand, options, 0, 0);
+  offset.AddBlocks();
   offset.MakeConformal();
   const auto result = offset.Extract();
   ASSERT_TRUE(result);

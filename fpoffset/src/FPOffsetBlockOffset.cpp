@@ -7,7 +7,7 @@
 // On regular bodies hundreds of triangles may meet in one point but for rounding. Then nothing is cut, and
 // the caller tries again with a *shake*, which moves all offset vertices a little aside.
 
-#include "FPOffsetBlocOffset.h"
+#include "FPOffsetBlockOffset.h"
 
 #include <algorithm>
 #include <cmath>
@@ -37,9 +37,9 @@ constexpr double WorthJudging = 10;
 constexpr double Dense = 50;
 
 /// Hands labels and sources on to the pieces of triangles and to new vertices.
-class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformity::Observer {
+class BlockOffset::ConformityObserver final : public QORPolyOverlayExactConformity::Observer {
  public:
-  explicit ConformityObserver(BlocOffset& offset)
+  explicit ConformityObserver(BlockOffset& offset)
       : _face(offset.GetOffsetFace()), _blocks(offset._blocks), _ids(offset._cells, offset._operand) {}
 
   void ReactToNbIds(int count) override { _ids.Reserve(count); }
@@ -101,7 +101,7 @@ class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformit
   QORRawCollint _triangles;
 };
 
-BlocOffset::BlocOffset(const Operand& operand, const Options& options, double shake, double manyCrossings)
+BlockOffset::BlockOffset(const Operand& operand, const Options& options, double shake, double manyCrossings)
     : _operand(operand),
       _options(options),
       _shake(shake),
@@ -110,13 +110,13 @@ BlocOffset::BlocOffset(const Operand& operand, const Options& options, double sh
       _cells(operand.body),
       _blocks(operand, _cells) {}
 
-void BlocOffset::AddBlocs() {
+void BlockOffset::AddBlocks() {
   // Nothing would be left, and the blocks would all cross each other to show it.
   if (_shrinksSolid && _operand.IsShallowerThan(_options.GetOffsetValue())) return;
   const int side = GetSide(_options);
   for (int triangle = 1; triangle <= _operand.mesh->GetNbTriangles(); ++triangle)
     _blocks.labels.SetLabel(triangle, {side * _operand.GetSolidJump(triangle), -side});
-  BlocSupplier(_operand, _options, _shake, _blocks).Run();
+  BlockSupplier(_operand, _options, _shake, _blocks).Run();
   FPOffsetMergeCoincidentTriangles(_blocks, GetThreadMode());
   RemoveCoveredTriangles();
   if (std::any_of(_blocks.triangles.begin(), _blocks.triangles.end(),
@@ -124,7 +124,7 @@ void BlocOffset::AddBlocs() {
     BuildOverlay();
 }
 
-void BlocOffset::BuildOverlay() {
+void BlockOffset::BuildOverlay() {
   const auto options = std::make_shared<QORPolyBodyOverlayOptions>();
   options->SetSoftwareConfiguration(_options.GetConfig().get());
   options->SetGMTolerance(&_options.GetGMTol());
@@ -138,10 +138,10 @@ void BlocOffset::BuildOverlay() {
       _overlay, frame, nullptr));
 }
 
-QORPolyOverlayFace& BlocOffset::GetOffsetFace() const { return *_overlay->GetOperand(0)->faces.front(); }
+QORPolyOverlayFace& BlockOffset::GetOffsetFace() const { return *_overlay->GetOperand(0)->faces.front(); }
 
 /// Spares the search for all crossings, where that would take minutes.
-void BlocOffset::RemoveCoveredTriangles() {
+void BlockOffset::RemoveCoveredTriangles() {
   constexpr double Most = 2.5e7;              // at some 150 bytes each
   constexpr double SmallestCube = 1.0 / 256;  // of the distance
   CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
@@ -156,7 +156,7 @@ void BlocOffset::RemoveCoveredTriangles() {
   if (estimate.count > Most) ThrowExceptionHR(E_OUTOFMEMORY);
 }
 
-void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
+void BlockOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
   if (!_openSpace) {
     // Needles between many blocks may be judged wrongly, so the second attempt cuts them all if it can.
     if (CoveredContacts::GetDensity(contacts) < (_shake > 0 ? Dense : WorthJudging)) return;
@@ -174,7 +174,7 @@ void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
   if (_isTooDense) contacts.clear();
 }
 
-void BlocOffset::MakeConformal() {
+void BlockOffset::MakeConformal() {
   if (!_overlay) return;
   QORPolyOverlayExactConformity conformity(*_overlay);
   conformity.AddObserver(std::make_shared<ConformityObserver>(*this));
@@ -183,12 +183,12 @@ void BlocOffset::MakeConformal() {
   ThrowIfFailed(conformity.Run());
 }
 
-void BlocOffset::Dump(const char* prefix) const {
+void BlockOffset::Dump(const char* prefix) const {
   if (IsStreamOn())
     QORPolyStreamPolyBody(GetDumpPath(prefix) + "_0.poly", *_overlay->GetOperand(0)->editable);
 }
 
-void BlocOffset::MoveBack() {
+void BlockOffset::MoveBack() {
   constexpr double Rounding = 2 * std::numeric_limits<double>::epsilon();  // of the new coordinates
   QORPolyMeshImpl& mesh = *GetOffsetFace().mesh;
   double noise = _blocks.GetNoise();
@@ -207,7 +207,7 @@ void BlocOffset::MoveBack() {
       });
 }
 
-zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
+zul::SharedPtr<QORPolyBody> BlockOffset::Extract() {
   if (!_overlay) return QORPolyBody::New(true);
   if (_isTooDense) return nullptr;
   Dump("BeforeExtractor_");

@@ -12,14 +12,14 @@ namespace Poly::FPOffset {
 ///
 /// A solid shrinks as the space around it grows: then the winding number of "the solid" is 1 outside it and 0
 /// inside, and what is free at the end is the result.
-class BlocOffset {
+class BlockOffset {
  public:
   /// For the shake see `FPOffsetDirections`; with one, nothing stays uncut that can be cut in time. If there
   /// are so many crossings, covered triangles are left out before these are searched for.
-  BlocOffset(const Operand& operand, const Options& options, double shake, double manyCrossings = 1e7);
+  BlockOffset(const Operand& operand, const Options& options, double shake, double manyCrossings = 1e7);
 
   /// Labels the base, adds the blocks, and makes all that the one face of an overlay.
-  void AddBlocs();
+  void AddBlocks();
   /// Cuts the triangles along each other.
   void MakeConformal();
   /// Null when the offset has to be tried again with another shake.

@@ -1,7 +1,7 @@
 // The prisms over two neighbouring triangles share a wall at their bar, unless an end of the bar is sharp:
 // then the triangles may have different offset vertices there, and the prisms part. This file closes them.
 // Each gets a wall of its own, a *ribbon*, and where the bar is convex, a block fills the wedge between them.
-// It is the hull of the two ends and all their offset vertices, and is rounded by `SubdivideBloc`.
+// It is the hull of the two ends and all their offset vertices, and is rounded by `RoundBlock`.
 //
 // What two blocks would have in opposite orientations is never made: walls are only counted at first, in
 // `_ribbonEdges`, so that those of a block and of a prism cancel. The triangles at the two ends of a block,
@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-#include "FPOffsetBlocSupplier.h"
+#include "FPOffsetBlockSupplier.h"
 #include "PolyExceptionHR.h"
 
 namespace Poly::FPOffset {
@@ -49,7 +49,7 @@ bool Contains(const std::vector<int>& side, int vertex) {
 
 }  // namespace
 
-void BlocSupplier::BarBlocBuilder::Build() {
+void BlockSupplier::BarBlockBuilder::Build() {
   for (const Bar& bar : _supplier._ribbonBars) BuildRibbonBar(bar);
   std::vector<Bar>& twisted = _supplier._twistedBars;
   std::sort(twisted.begin(), twisted.end());
@@ -57,7 +57,7 @@ void BlocSupplier::BarBlocBuilder::Build() {
   for (const Bar& bar : twisted) AddTwistedRibbon(bar);
 }
 
-void BlocSupplier::BarBlocBuilder::CollectRibbonEdges(Bar bar) {
+void BlockSupplier::BarBlockBuilder::CollectRibbonEdges(Bar bar) {
   _ends = {bar.first, bar.second};
   _sides = {}, _ribbonEdges = {}, _block = {}, _hasRidge = false;
   ThrowIfFailed(_supplier._operand.mesh->GetTriangleNeighborsOfBar(bar.first, bar.second, _triangles));
@@ -75,23 +75,23 @@ void BlocSupplier::BarBlocBuilder::CollectRibbonEdges(Bar bar) {
   }
 }
 
-void BlocSupplier::BarBlocBuilder::WriteWithRibbons() {
+void BlockSupplier::BarBlockBuilder::WriteWithRibbons() {
   for (const auto& [top, count] : _ribbonEdges)
     _supplier.AddRibbonQuad(_ends[0], _ends[1], top.first, top.second, count, _block);
   if (!_block.IsEmpty())
-    _supplier.WriteBloc(_block, _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
+    _supplier.WriteBlock(_block, _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
 }
 
-void BlocSupplier::BarBlocBuilder::AddTwistedRibbon(Bar bar) {
+void BlockSupplier::BarBlockBuilder::AddTwistedRibbon(Bar bar) {
   CollectRibbonEdges(bar);
   WriteWithRibbons();
 }
 
-void BlocSupplier::BarBlocBuilder::BuildRibbonBar(Bar bar) {
+void BlockSupplier::BarBlockBuilder::BuildRibbonBar(Bar bar) {
   CollectRibbonEdges(bar);
   if (_sides[0].size() == 1 && _sides[1].size() == 1) return _supplier._twistedBars.push_back(bar);
   AddRidge();
-  if (_hasRidge || NeedsBloc()) {
+  if (_hasRidge || NeedsBlock()) {
     std::vector<int> vertices{_ends[0], _ends[1]};
     for (const std::vector<int>& side : _sides) vertices.insert(vertices.end(), side.begin(), side.end());
     _block = _supplier.MakeHull(vertices);
@@ -100,7 +100,7 @@ void BlocSupplier::BarBlocBuilder::BuildRibbonBar(Bar bar) {
   WriteWithRibbons();
 }
 
-void BlocSupplier::BarBlocBuilder::AddRidge() {
+void BlockSupplier::BarBlockBuilder::AddRidge() {
   const QORMathVector ahead = GetAheadOfBlade();
   if (ahead == QORMathVector()) return;
   for (const int end : {0, 1}) {
@@ -119,7 +119,7 @@ void BlocSupplier::BarBlocBuilder::AddRidge() {
   }
 }
 
-QORMathVector BlocSupplier::BarBlocBuilder::GetAheadOfBlade() const {
+QORMathVector BlockSupplier::BarBlockBuilder::GetAheadOfBlade() const {
   if (_triangles.Size() != 2) return {};
   const int orientation = _supplier.GetOrientation(_triangles[1], _ends[0], _ends[1]);
   if (orientation == _supplier.GetOrientation(_triangles[2], _ends[0], _ends[1])) return {};
@@ -143,13 +143,13 @@ QORMathVector BlocSupplier::BarBlocBuilder::GetAheadOfBlade() const {
 
 // At the edge of a blade the arcs span about half a turn, and may pass the bar on opposite sides although
 // their planes are parallel. No convex surface lies between them then.
-bool BlocSupplier::BarBlocBuilder::RoundBetweenArcs() {
+bool BlockSupplier::BarBlockBuilder::RoundBetweenArcs() {
   const Block closed = _block;
   const auto walls = _ribbonEdges;
   if (!CaptureEndArcs()) return false;
   MoveBaseQuads();
   const QORPolyCell* const source = _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]);
-  if (!_block.IsEmpty() && !_supplier.SubdivideBloc(_block, _ends[0], _ends[1], source)) {
+  if (!_block.IsEmpty() && !_supplier.RoundBlock(_block, _ends[0], _ends[1], source)) {
     _block = closed;
     _ribbonEdges = walls;
     return false;
@@ -158,14 +158,13 @@ bool BlocSupplier::BarBlocBuilder::RoundBetweenArcs() {
   return true;
 }
 
-void BlocSupplier::BarBlocBuilder::RoundClosed() {
+void BlockSupplier::BarBlockBuilder::RoundClosed() {
   if (_block.IsEmpty()) return;
-  _supplier.SubdivideBloc(_block, _ends[0], _ends[1],
-                          _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
+  _supplier.RoundBlock(_block, _ends[0], _ends[1], _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
   MoveBaseQuads();
 }
 
-bool BlocSupplier::BarBlocBuilder::NeedsBloc() const {
+bool BlockSupplier::BarBlockBuilder::NeedsBlock() const {
   if (_triangles.Size() != 2) return true;
   int along = _triangles[1], against = _triangles[2];
   const int orientation = _supplier.GetOrientation(along, _ends[0], _ends[1]);
@@ -179,9 +178,9 @@ bool BlocSupplier::BarBlocBuilder::NeedsBloc() const {
   });
 }
 
-bool BlocSupplier::BarBlocBuilder::CaptureEndArcs() {
+bool BlockSupplier::BarBlockBuilder::CaptureEndArcs() {
   if (!_hasRidge && (_sides[0].size() > 2 || _sides[1].size() > 2)) return false;
-  std::vector<std::pair<Corners, NodeTriangle*>> caps;
+  std::vector<std::pair<Corners, NodeArc*>> caps;
   for (const int end : {0, 1}) {
     const std::size_t nbBefore = caps.size();
     for (const int p : _sides[end])
@@ -205,7 +204,7 @@ bool BlocSupplier::BarBlocBuilder::CaptureEndArcs() {
   return true;
 }
 
-bool BlocSupplier::BarBlocBuilder::AreArcsApart() const {
+bool BlockSupplier::BarBlockBuilder::AreArcsApart() const {
   constexpr double Parallel = 0.99999, Perpendicular = 1e-6;  // squares of the cosine between their planes
   EndArc arcs[2];
   double squareRadius = 0;
@@ -229,7 +228,7 @@ bool BlocSupplier::BarBlocBuilder::AreArcsApart() const {
   return !arcs[0].Meets(origin, along, radius) || !arcs[1].Meets(origin, along, radius);
 }
 
-void BlocSupplier::BarBlocBuilder::MoveBaseQuads() {
+void BlockSupplier::BarBlockBuilder::MoveBaseQuads() {
   const auto [a, b] = _ends;
   for (const int x : _sides[0])
     for (const int y : _sides[1])

@@ -1,4 +1,4 @@
-#include "FPOffsetBlocSupplier.h"
+#include "FPOffsetBlockSupplier.h"
 
 #include <algorithm>
 
@@ -17,7 +17,7 @@ std::vector<Corners> Block::GetTriangles() const {
   return triangles;
 }
 
-BlocSupplier::BlocSupplier(const Operand& operand, const Options& options, double shake, BlockMesh& mesh)
+BlockSupplier::BlockSupplier(const Operand& operand, const Options& options, double shake, BlockMesh& mesh)
     : _operand(operand),
       _mesh(mesh),
       _mode(options.IsMTOn() ? AllThreads : CallingThread),
@@ -28,22 +28,22 @@ BlocSupplier::BlocSupplier(const Operand& operand, const Options& options, doubl
       _directions(operand, options, shake),
       _isPrism(operand.mesh->GetNbTriangles() + 1) {}
 
-void BlocSupplier::Run() {
+void BlockSupplier::Run() {
   const auto testPrisms = [this](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t t = begin + 1; t <= end; ++t) _isPrism[t] = IsPrism(static_cast<int>(t));
   };
   ForEachRange(_isPrism.size() - 1, IndexGrain / 16, testPrisms, _mode);
-  AddTriangleBlocs();
+  AddTriangleBlocks();
   _mesh.Dump("fpoffset_aftertrianglesadd.poly");
-  BarBlocBuilder(*this).Build();
+  BarBlockBuilder(*this).Build();
   _mesh.Dump("fpOffset_afterBarBlocAdd.poly");
-  for (int node = 1; node <= _operand.mesh->GetNbVertices(); ++node) AddNodeBloc(node);
+  for (int node = 1; node <= _operand.mesh->GetNbVertices(); ++node) AddNodeBlock(node);
   _mesh.Dump("fpOffset_afterNodeBlocAdd.poly");
 }
 
 // ---- triangles ----
 
-bool BlocSupplier::IsPrism(int triangle) const {
+bool BlockSupplier::IsPrism(int triangle) const {
   const Corners corners = _operand.GetCorners(triangle);
   QORMathPoint points[6];
   for (int k = 0; k < 3; ++k) {
@@ -64,7 +64,7 @@ bool BlocSupplier::IsPrism(int triangle) const {
   return hull.size() == NbTrianglesOfPrism && std::all_of(Parts.begin(), Parts.end(), isInHull);
 }
 
-void BlocSupplier::AddTriangleBlocs() {
+void BlockSupplier::AddTriangleBlocks() {
   std::map<int, Block> hulls;  // by triangle
   for (int triangle = 1; triangle <= _operand.mesh->GetNbTriangles(); ++triangle)
     if (_isPrism[triangle])
@@ -78,13 +78,13 @@ void BlocSupplier::AddTriangleBlocs() {
     const int count = block.Count(base);
     block.Add(base, -count);
     _mesh.labels.SetLabel(triangle, {_mesh.labels.Get(triangle).solid, count});
-    WriteBloc(block, _operand.map.GetTriangle(triangle));
+    WriteBlock(block, _operand.map.GetTriangle(triangle));
   }
   std::sort(_ribbonBars.begin(), _ribbonBars.end());
   _ribbonBars.erase(std::unique(_ribbonBars.begin(), _ribbonBars.end()), _ribbonBars.end());
 }
 
-void BlocSupplier::AddPrism(int triangle) {
+void BlockSupplier::AddPrism(int triangle) {
   const Corners base = _operand.GetCorners(triangle);
   Corners top;
   for (int k = 0; k < 3; ++k) top[k] = _directions.GetOrAddOffsetVertex(base[k], triangle, _mesh);
@@ -103,10 +103,10 @@ void BlocSupplier::AddPrism(int triangle) {
     else if (balance != 0)
       _twistedBars.push_back(MakeBar(a, b));
   }
-  WriteBloc(block, _operand.map.GetTriangle(triangle));
+  WriteBlock(block, _operand.map.GetTriangle(triangle));
 }
 
-Block BlocSupplier::MakeTriangleHull(int triangle) {
+Block BlockSupplier::MakeTriangleHull(int triangle) {
   const Corners base = _operand.GetCorners(triangle);
   std::vector<int> vertices(base.begin(), base.end());
   for (int k = 0; k < 3; ++k) {
@@ -121,7 +121,7 @@ Block BlocSupplier::MakeTriangleHull(int triangle) {
 /// Two hulls at a smooth bar have the tetrahedron between the bar and its offset in common. Where each has
 /// two sides of it, all four can go: it is then covered once instead of twice. Hulls may not be joined in a
 /// ring, as what all of them cover would be taken away as often as it is covered.
-void BlocSupplier::JoinHulls(std::map<int, Block>& hulls) {
+void BlockSupplier::JoinHulls(std::map<int, Block>& hulls) {
   DisjointSets joined(_operand.mesh->GetNbTriangles() + 1);
   QORRawCollint around;
   for (auto& [triangle, block] : hulls) {
@@ -160,7 +160,7 @@ void BlocSupplier::JoinHulls(std::map<int, Block>& hulls) {
 
 // ---- nodes ----
 
-void BlocSupplier::AddNodeBloc(int node) {
+void BlockSupplier::AddNodeBlock(int node) {
   if (_directions.GetDirectionCount(node) < 2) return;
   const QORPolyCell* const source = _operand.map.GetVertex(node);
   Block block;
@@ -174,7 +174,7 @@ void BlocSupplier::AddNodeBloc(int node) {
       GetOrAddArc(node, {cap[1], cap[2]}).count += parity;
       block.Add(cap, -parity);
     }
-    if (!block.IsEmpty()) SubdivideBloc(block, node, 0, source);
+    if (!block.IsEmpty()) RoundBlock(block, node, 0, source);
   }
   for (const auto& [ends, arc] : _arcs[node]) {
     int previous = ends.first;
@@ -182,12 +182,12 @@ void BlocSupplier::AddNodeBloc(int node) {
     block.Add({node, previous, ends.second}, arc.count);
   }
   _arcs.erase(node);
-  WriteBloc(block, source);
+  WriteBlock(block, source);
 }
 
 // ---- what all blocks need ----
 
-Block BlocSupplier::MakeHull(const std::vector<int>& vertices) const {
+Block BlockSupplier::MakeHull(const std::vector<int>& vertices) const {
   std::vector<QORMathPoint> points;
   for (const int vertex : vertices) points.push_back(_mesh.points[vertex]);
   std::vector<Corners> hull;
@@ -197,7 +197,7 @@ Block BlocSupplier::MakeHull(const std::vector<int>& vertices) const {
   return block;
 }
 
-void BlocSupplier::AddRibbonQuad(int a, int b, int x, int y, int count, Block& block) const {
+void BlockSupplier::AddRibbonQuad(int a, int b, int x, int y, int count, Block& block) const {
   if (count == 0) return;
   std::array q = count > 0 ? std::array{a, b, x, y} : std::array{b, a, y, x};
   const std::vector<QORMathPoint>& p = _mesh.points;
@@ -206,14 +206,14 @@ void BlocSupplier::AddRibbonQuad(int a, int b, int x, int y, int count, Block& b
   block.Add({q[0], q[3], q[2]}, std::abs(count));
 }
 
-void BlocSupplier::WriteBloc(const Block& block, const QORPolyCell* source) {
+void BlockSupplier::WriteBlock(const Block& block, const QORPolyCell* source) {
   for (const auto& [sorted, count] : block.GetCounts()) {
     const Corners corners = count > 0 ? sorted : Corners{sorted[1], sorted[0], sorted[2]};
     _mesh.triangleFiliation.AddSource(_mesh.AddTriangle(corners, std::abs(count)), source);
   }
 }
 
-int BlocSupplier::GetOrientation(int triangle, int a, int b) const {
+int BlockSupplier::GetOrientation(int triangle, int a, int b) const {
   const Corners corners = _operand.GetCorners(triangle);
   return corners[(std::find(corners.begin(), corners.end(), a) - corners.begin() + 1) % 3] == b ? 1 : -1;
 }

@@ -36,49 +36,49 @@ class Block {
 /// The arc around a sharp vertex, the *node*, between two of its offset vertices. All blocks that end there
 /// leave out the triangle between the three and follow the arc; the node adds what does not cancel of these
 /// caps.
-struct NodeTriangle {
+struct NodeArc {
   int count = 0;              ///< how often the triangle (node, first, second) has been left out
   bool isDegenerate = false;  ///< the chord runs through the node
   std::vector<int> points;    ///< the vertices between the two, from the first on
 };
-using NodeArcs = std::map<Bar, NodeTriangle>;
+using NodeArcs = std::map<Bar, NodeArc>;
 
 /// Adds the blocks to the mesh: closed sets of triangles, of which those that two blocks would have in
 /// opposite orientations are never made. Throws `ExceptionHR`.
-class BlocSupplier {
+class BlockSupplier {
  public:
-  BlocSupplier(const Operand& operand, const Options& options, double shake, BlockMesh& mesh);
+  BlockSupplier(const Operand& operand, const Options& options, double shake, BlockMesh& mesh);
 
   void Run();
 
  private:
-  class BarBlocBuilder;
+  class BarBlockBuilder;
   class SAGSubdivider;
 
   /// Whether the triangle and its offset bound a convex body with three sides.
   bool IsPrism(int triangle) const;
-  void AddTriangleBlocs();
+  void AddTriangleBlocks();
   void AddPrism(int triangle);
   Block MakeTriangleHull(int triangle);
   void JoinHulls(std::map<int, Block>& hulls);
-  void AddNodeBloc(int node);
+  void AddNodeBlock(int node);
 
   /// The convex hull of vertices of the mesh; empty when they lie in one plane.
   Block MakeHull(const std::vector<int>& vertices) const;
   /// The wall from the bar (a, b) up to (x, y), so many times, folded outwards.
   void AddRibbonQuad(int a, int b, int x, int y, int count, Block& block) const;
-  void WriteBloc(const Block& block, const QORPolyCell* source);
+  void WriteBlock(const Block& block, const QORPolyCell* source);
   /// +1 when the triangle runs from a to b, else -1.
   int GetOrientation(int triangle, int a, int b) const;
 
   /// A new arc is cut until it meets the sag.
-  NodeTriangle& GetOrAddArc(int node, Bar ends);
-  void SubdivideArc(int node, Bar ends, NodeTriangle& arc);
+  NodeArc& GetOrAddArc(int node, Bar ends);
+  void RoundArc(int node, Bar ends, NodeArc& arc);
   /// Returns an offset vertex of the node that lies on the arc between two others, or 0.
   int FindOffsetVertexOn(int node, Bar ends) const;
   /// Rounds the block around a node (b is 0) or a bar. Its ends take the points of their arcs.
   /// Returns false when the hull has folded on the way; the block then has its border, but is not round.
-  bool SubdivideBloc(Block& block, int a, int b, const QORPolyCell* source);
+  bool RoundBlock(Block& block, int a, int b, const QORPolyCell* source);
 
   const Operand& _operand;
   BlockMesh& _mesh;
@@ -96,9 +96,9 @@ class BlocSupplier {
 };
 
 /// Closes the prisms at sharp bars with walls, and fills the wedge between them where the bar is convex.
-class BlocSupplier::BarBlocBuilder {
+class BlockSupplier::BarBlockBuilder {
  public:
-  explicit BarBlocBuilder(BlocSupplier& supplier) : _supplier(supplier), _mesh(supplier._mesh) {}
+  explicit BarBlockBuilder(BlockSupplier& supplier) : _supplier(supplier), _mesh(supplier._mesh) {}
 
   void Build();
 
@@ -113,7 +113,7 @@ class BlocSupplier::BarBlocBuilder {
   void AddTwistedRibbon(Bar bar);
   /// Starts a bar: finds its triangles, their offset vertices, and the walls that the prisms among them need.
   void CollectRibbonEdges(Bar bar);
-  bool NeedsBloc() const;
+  bool NeedsBlock() const;
   /// Rounds the block between the arcs of its ends, and hands its caps over to the nodes. Returns false, with
   /// nothing changed, when it would twist between them.
   bool RoundBetweenArcs();
@@ -126,7 +126,7 @@ class BlocSupplier::BarBlocBuilder {
   void MoveBaseQuads();
   void WriteWithRibbons();
 
-  BlocSupplier& _supplier;
+  BlockSupplier& _supplier;
   BlockMesh& _mesh;
 
   // Of one bar.
@@ -135,8 +135,8 @@ class BlocSupplier::BarBlocBuilder {
   std::array<std::vector<int>, 2> _sides;           ///< the offset vertices of each end, ascending
   std::map<std::pair<int, int>, int> _ribbonEdges;  ///< walls by their offset vertex at each end
   Block _block;
-  bool _hasRidge = false;                            ///< an end has an offset vertex straight ahead
-  std::vector<std::pair<NodeTriangle*, int>> _caps;  ///< those taken out, by their arcs, with their counts
+  bool _hasRidge = false;                       ///< an end has an offset vertex straight ahead
+  std::vector<std::pair<NodeArc*, int>> _caps;  ///< those taken out, by their arcs, with their counts
 };
 
 }  // namespace Poly::FPOffset
