@@ -25,9 +25,11 @@ struct BooleanAttempt {
   Way way = InPasses;
   QORPolyBodyBooleanOptions options;  ///< for all stages; tolerance and grid are those of this way
   /// An attempt follows that copes with anything. So this one fails as soon as its passes do not seem to end,
-  /// or if rounding would make its result cross itself, and leaves operands with overlapping shells to that
+  /// or if its result would be all slivers or films, and leaves operands with overlapping shells to that
   /// other one, which alone cuts an operand along itself.
   bool isBeforeExactPoints = false;
+  /// Fails if rounding its exact points would make the result cross itself.
+  bool refusesCrossings = false;
   /// Walls of the operands that are thicker may not vanish. This is the caller's tolerance, or 0 without one.
   double wallThickness = 0;
   /// Looks for lost walls as soon as the first pass has ended, since the attempt can still be repeated.

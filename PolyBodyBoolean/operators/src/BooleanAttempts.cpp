@@ -148,9 +148,11 @@ std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const 
   }
   next.way = *way;
   next.options = GetOptions(asked, *way, rounding);
-  if (needsAllVertices) next.options.SetDisableDecimation(true);
+  // The last attempt has to cope with operands that nobody can simplify safely.
+  if (needsAllVertices || next.way == Way::OnExactPoints) next.options.SetDisableDecimation(true);
   next.isBeforeExactPoints =
       isExact && way != Way::OnExactPoints && (way != Way::WithoutOverlay || made.empty());
+  next.refusesCrossings = next.IsOnExactPoints();
   next.wallThickness = isTolerant ? asked.GetOverlayingTolerance() : 0;
   next.looksForLostWallsEarly = isTolerant && nbRepeats < MostRepeats;
   return next;

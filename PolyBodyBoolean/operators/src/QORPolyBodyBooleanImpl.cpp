@@ -326,8 +326,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
 
   QORPolyOverlayBooleanOperator boolean(operation, observer);
   boolean.SetRefuseOverlaps(attempt.isBeforeExactPoints ? ~_builder->GetKnownOverlaps() : 0);
-  const bool refusesCrossings = attempt.isBeforeExactPoints && attempt.way == Attempt::BetweenOperands;
-  boolean.SetRefuseRoundedCrossings(refusesCrossings);
+  boolean.SetRefuseRoundedCrossings(attempt.refusesCrossings);
   boolean.SetCondition([&] {
     // A subtraction is right without the walls that both operands have lost. A wall that a face has come
     // across is missing in an intersection and stays in a subtraction, or the other way round. In a union
@@ -341,7 +340,8 @@ HRESULT QORPolyBodyBooleanImpl::BuildByWindingNumbers(QORPolyBody*& result, QORP
   if (isSubtraction && attempt.hasThinOperand) boolean.SetLeastThickness(_options.GetOverlayingTolerance());
   const HRESULT code =
       boolean.BuildResult(*GetOverlay(), _builder->GetTransformation(), result, _debug.get());
-  if (SUCCEEDED(code) && result && refusesCrossings && !_builder->IsSimplified())
+  if (SUCCEEDED(code) && result && attempt.isBeforeExactPoints && attempt.refusesCrossings &&
+      !_builder->IsSimplified())
     result->NoteSimpleShape(PolyOverlay::GetShapeNumber(*result));
   return FAILED(code) ? Refuse(code, refusal) : result ? S_OK : code;
 }

@@ -42,7 +42,7 @@ class QORProgressCallback;
 ///    operand has several volumes, since an observer would not hear of all origins otherwise;
 /// 2. where faces lie in one plane but for rounding: in passes that take for equal what differs by that only;
 /// 3. the exact boolean again, or exact points with each operand cut along itself, too. This one takes what
-///    comes.
+///    comes, but fails if the rounding of exact points would make the result cross itself.
 ///
 /// With a tolerance, after the first attempt in passes, which below level 200 follows one that cuts in one
 /// run:

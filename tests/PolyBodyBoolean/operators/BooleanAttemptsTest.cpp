@@ -225,6 +225,14 @@ TEST(BooleanAttempts, TheLastLeavesNoCrossings) {
     unsigned char crosses = 1;
     EXPECT_EQ(check.Check(crosses), S_OK);
     EXPECT_FALSE(crosses) << seed;
+
+    // Only an overlay makes results that can be edited, and all that it can make of these cross themselves.
+    QORPolyBodyBooleanOptions options;
+    options.BuildEditableResult(true);
+    BodyPtr edited;
+    EXPECT_EQ(
+        BooleanRun(Road::Operator, *MakeSolid(part), *MakeSolid(copy), options).GetResult(Union, edited),
+        E_FAIL);
   }
 }
 
