@@ -60,6 +60,8 @@ class QOR_EXPORT QORPolyBodyStitcher {
   HRESULT Finalize(QORPolyBody*& result, OutputCellObserver* observer = nullptr);
   /// The body as it is now; nothing is stitched.
   HRESULT BuildPolyBody(QORPolyBody*& result, OutputCellObserver* observer = nullptr);
+  /// All stages. Where they leave borders, the bodies are stitched again in smaller steps, and the result
+  /// with less open border counts.
   HRESULT Run(QORPolyBody*& result, OutputCellObserver* observer = nullptr);
   /// The same; null after a failure.
   zul::SharedPtr<QORPolyBody> Run(OutputCellObserver* observer = nullptr);
@@ -75,6 +77,9 @@ class QOR_EXPORT QORPolyBodyStitcher {
   };
 
   HRESULT Build(QORPolyBody*& result, OutputCellObserver* observer) const;
+  HRESULT CloseBetweenFaces();
+  /// Builds the result, unless the code is that of a failure, and lets go of the graph.
+  HRESULT Conclude(HRESULT code, QORPolyBody*& result, OutputCellObserver* observer);
   void ReleaseGraph();
 
   Settings _settings;

@@ -232,7 +232,7 @@ TEST(Stitcher, EachSolidTurnsByItself) {
 }
 
 /// A box of 2 mm3 in the angle is a cavity if its triangles face as those around it do, and else a solid. One
-/// triangle that faces the wrong way changes neither, and turns no sheet over.
+/// triangle that faces the wrong way or is missing changes neither, and turns no sheet over.
 TEST(Stitcher, ShellsFaceAsMostOfTheirTrianglesDid) {
   const Soup angle = MakeAngle(), solid = test::Box({0.5, 0.5, 1}, {1.5, 1.5, 3});
   for (const auto& [box, volume] : {std::pair(test::Reversed(solid), 78), {solid, 82}}) {
@@ -244,6 +244,16 @@ TEST(Stitcher, ShellsFaceAsMostOfTheirTrianglesDid) {
       EXPECT_NEAR(test::Volume(StitchAtOnce(uneven)), volume, 1e-9) << t;
     }
   }
+  for (std::size_t t = 0; t < angle.triangles.size(); ++t) {
+    Soup open = angle;
+    open.triangles.erase(open.triangles.begin() + static_cast<std::ptrdiff_t>(t));
+    Soup sewn = StitchAtOnce(test::Together({open, test::Reversed(solid)}));
+    std::erase_if(sewn.triangles, [&](const auto& corners) {
+      const double x = sewn.points[corners[0]].x;
+      return x == std::floor(x);  // of the angle
+    });
+    EXPECT_NEAR(test::Volume(sewn), -2, 1e-9) << t;
+  }
   Soup sheet{{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}, {2, 2, 0}}, {{0, 1, 2}, {0, 2, 3}, {3, 2, 4}}};
   for (auto& corners : sheet.triangles) {
     std::swap(corners[0], corners[1]);
@@ -251,6 +261,57 @@ TEST(Stitcher, ShellsFaceAsMostOfTheirTrianglesDid) {
     for (std::size_t t = 0; t < sewn.triangles.size(); ++t)
       EXPECT_GT(((sewn.Corner(t, 1) - sewn.Corner(t, 0)) ^ (sewn.Corner(t, 2) - sewn.Corner(t, 0))).z, 0);
     std::swap(corners[0], corners[1]);
+  }
+}
+
+/// Around the sides of a wall between two solids, four triangles meet. Any two triangles face the wrong way.
+TEST(Stitcher, TrianglesBesideACommonWallTurnBack) {
+  const Soup box = test::Box({0, 0, 0}, {2, 2, 2});
+  // The diagonals of the wall cross.
+  const QORMathTransformation turn(QORMath3x3Matrix(-1, 0, 0, 0, -1, 0, 0, 0, 1), {4, 2, 0});
+  Soup boxes = test::Welded(test::Together({box, test::Moved(box, turn)}));
+  const auto turnOver = [](std::array<int, 3>& triangle) { std::swap(triangle[1], triangle[2]); };
+  for (auto& first : boxes.triangles)
+    for (auto& second : boxes.triangles) {
+      if (&second == &first) break;
+      turnOver(first);
+      turnOver(second);
+      for (const Soup& soup : {boxes, test::Exploded(boxes)}) {
+        QORPolyBodyStitcher stitcher;
+        stitcher.SetStitchingTolerance(0.001);
+        stitcher.AddPolyBody(*test::MakeBody(soup));
+        EXPECT_NEAR(test::Volume(test::ToSoup(*stitcher.Run())), 16, 1e-12);
+      }
+      turnOver(first);
+      turnOver(second);
+    }
+}
+
+TEST(Stitcher, ATubeInATubeStaysASolidWhereATriangleIsTurnedOver) {
+  Soup tubes;
+  for (const double inside : {1.0, 2.0}) {
+    const int first = static_cast<int>(tubes.points.size());
+    for (const auto& [x, y] : {std::array{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
+      for (const auto& [radius, z] : {std::array{inside, 0.0}, {inside + 1, 0}, {inside + 1, 3}, {inside, 3}})
+        tubes.points.push_back({x * radius, y * radius, z});
+    for (int side = 0; side < 4; ++side)
+      for (int k = 0; k < 4; ++k) {
+        const int a = first + 4 * side + k, b = first + 4 * side + (k + 1) % 4;
+        const int next = first + 4 * ((side + 1) % 4), c = next + k, d = next + (k + 1) % 4;
+        tubes.triangles.push_back({a, c, d});
+        tubes.triangles.push_back({a, d, b});
+      }
+  }
+  for (auto& triangle : tubes.triangles) {
+    std::swap(triangle[0], triangle[1]);
+    for (const Soup& soup : {tubes, test::Welded(tubes)}) {
+      QORPolyBodyStitcher stitcher;
+      stitcher.SetStitchingTolerance(0.001);
+      stitcher.AddPolyBody(*test::MakeBody(soup));
+      EXPECT_NEAR(test::Volume(test::ToSoup(*stitcher.Run())), 48, 1e-12)
+          << (&triangle - tubes.triangles.data());
+    }
+    std::swap(triangle[0], triangle[1]);
   }
 }
 

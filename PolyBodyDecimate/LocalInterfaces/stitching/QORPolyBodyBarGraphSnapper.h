@@ -28,6 +28,9 @@ class QORPolyBodyBarGraphSnapper {
   /// edges of bent bars.
   HRESULT Stitch(Graph& graph, double tolerance, double insideTolerance, bool flip, double edgeAngle,
                  bool notFullEdges);
+  /// Where the calls above have left borders: stitches the graph that they were given again, in smaller
+  /// steps, and takes the result in place of theirs if less of it is open.
+  static void StitchInSteps(const Graph& given, double tolerance, bool flip, Graph& stitched);
 
  private:
   class BoundaryMatcher;
@@ -47,6 +50,10 @@ class QORPolyBodyBarGraphSnapper {
     double parameter = 0;
   };
 
+  /// Collapsing joins all within a face that is near, also the ends of short bars.
+  enum StepKind { BetweenFaces, HoleByHole, Collapse };
+
+  static HRESULT StitchStep(Graph& graph, StepKind kind, double tolerance, bool flip);
   HRESULT Begin(Graph& graph, double tolerance, double insideTolerance);
   HRESULT CloseBetweenFaces(double edgeAngle, bool notFullEdges);
 
@@ -74,4 +81,5 @@ class QORPolyBodyBarGraphSnapper {
   Graph* _graph = nullptr;
   double _tolerance = 0, _insideTolerance = -1;
   bool _flip = false;
+  bool _turnsOutwards = true;  ///< closed shells, in the end
 };

@@ -107,8 +107,15 @@ HRESULT Stitcher::Build(QORPolyBody*& result, OutputCellObserver* observer) cons
 HRESULT Stitcher::Finalize(QORPolyBody*& result, OutputCellObserver* observer) {
   if (!_graph) return S_OK;
   result = nullptr;
-  HRESULT code = QORPolyBodyBarGraphSnapper().Finalize(*_graph, _settings.tolerance, _settings.tolerance,
-                                                       _settings.flip);
+  return Conclude(CloseBetweenFaces(), result, observer);
+}
+
+HRESULT Stitcher::CloseBetweenFaces() {
+  return QORPolyBodyBarGraphSnapper().Finalize(*_graph, _settings.tolerance, _settings.tolerance,
+                                               _settings.flip);
+}
+
+HRESULT Stitcher::Conclude(HRESULT code, QORPolyBody*& result, OutputCellObserver* observer) {
   if (SUCCEEDED(code)) code = Build(result, observer);
   if (GetObserver()) GetObserver()->OnFinalized(result);
   ReleaseGraph();
@@ -124,12 +131,18 @@ HRESULT Stitcher::BuildPolyBody(QORPolyBody*& result, OutputCellObserver* observ
 
 HRESULT Stitcher::Run(QORPolyBody*& result, OutputCellObserver* observer) {
   result = nullptr;
+  if (!_graph) return E_FAIL;
+  const QORPolyBodyBarGraph given = _settings.tolerance > 0 ? *_graph : QORPolyBodyBarGraph();
   QORPolyBodyBarGraphHoleIterator* found;
   HRESULT code = Initialize(found);
   const std::unique_ptr<QORPolyBodyBarGraphHoleIterator> holes(found);
   for (; SUCCEEDED(code) && !holes->End(); ++*holes)
     code = StitchHole(holes->GetHoleBarIterator(), _settings.tolerance);
-  return SUCCEEDED(code) ? Finalize(result, observer) : code;
+  if (FAILED(code)) return code;
+  code = CloseBetweenFaces();
+  if (SUCCEEDED(code))
+    QORPolyBodyBarGraphSnapper::StitchInSteps(given, _settings.tolerance, _settings.flip, *_graph);
+  return Conclude(code, result, observer);
 }
 
 zul::SharedPtr<QORPolyBody> Stitcher::Run(OutputCellObserver* observer) {

@@ -2,7 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <map>
+#include <utility>
+#include <vector>
 
+#include "PolyWeldPoints.h"
 #include "QORMathConstants.h"
 #include "QORPolyBodyBarGraphCollapser.h"
 #include "QORPolyBodyBarGraphStitcher.h"
@@ -10,6 +15,31 @@
 
 using namespace Poly::Decimate;
 using Snapper = QORPolyBodyBarGraphSnapper;
+using GraphStitcher = QORPolyBodyBarGraphStitcher;
+
+namespace {
+
+/// Returns the length of the borders. Where solids touch, they may have borders at the same places that run
+/// against each other, which count for none.
+double GetOpenLength(const Graph& graph) {
+  std::vector<QORMathPoint> ends;  // two for each bar, with the triangle on the left of the way between them
+  for (const int bar : Bars(graph)) {
+    if (!graph.IsBoundaryBar(bar) || graph.IsWireBar(bar)) continue;
+    const int a = graph.Node0(bar), b = graph.Node1(bar);
+    const bool isForward = graph.GetAdjacentFace(a, bar) != 0;
+    ends.push_back(graph.GetPosition(isForward ? a : b));
+    ends.push_back(graph.GetPosition(isForward ? b : a));
+  }
+  const std::vector<int> places = Poly::WeldPoints(ends);
+  std::map<std::pair<int, int>, int> sums;
+  for (std::size_t i = 0; i < places.size(); i += 2)
+    sums[std::minmax(places[i], places[i + 1])] += places[i] < places[i + 1] ? 1 : -1;
+  double length = 0;
+  for (const auto& [bar, sum] : sums) length += std::abs(sum) * ends[bar.first].DistanceTo(ends[bar.second]);
+  return length;
+}
+
+}  // namespace
 
 HRESULT Snapper::Begin(Graph& graph, double tolerance, double insideTolerance) {
   if (_graph || graph.GetNbFrames() != 1) return E_FAIL;
@@ -34,6 +64,45 @@ HRESULT Snapper::Stitch(Graph& graph, double tolerance, double insideTolerance, 
   return FAILED(result) ? result : CloseBetweenFaces(edgeAngle, notFullEdges);
 }
 
+HRESULT Snapper::StitchStep(Graph& graph, StepKind kind, double tolerance, bool flip) {
+  if (kind == HoleByHole) {
+    SnapRegistry registry;
+    HRESULT result = Snapper().Initialize(graph, tolerance, tolerance, registry);
+    for (int hole = 1; SUCCEEDED(result) && hole <= std::ssize(registry.holes); ++hole)
+      result = Snapper().StitchHole(graph, tolerance, tolerance, registry, hole, 0);
+    if (FAILED(result)) return result;
+  }
+  Snapper snapper;
+  snapper._flip = flip;
+  snapper._turnsOutwards = false;
+  HRESULT result = snapper.Begin(graph, tolerance, tolerance);
+  if (SUCCEEDED(result) && kind == Collapse) result = snapper.SnapInsideFaces();
+  return SUCCEEDED(result) ? snapper.CloseBetweenFaces(-1, false) : result;
+}
+
+/// Within a face, a thin triangle at the border looks like a crack. So the safer steps go first, and leave as
+/// little border as they can to the later ones.
+void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Graph& stitched) {
+  double open = tolerance > 0 ? GetOpenLength(stitched) : 0;
+  if (open == 0) return;
+  constexpr double RoundingShare = 1e-3;  // Cracks that rounding has left are narrower, in tolerances.
+  const std::pair<StepKind, double> steps[] = {{BetweenFaces, tolerance},
+                                               {HoleByHole, RoundingShare * tolerance},
+                                               {HoleByHole, tolerance},
+                                               {Collapse, tolerance}};
+  Graph graph = given;
+  for (const auto& [kind, width] : steps) {
+    if (FAILED(StitchStep(graph, kind, width, flip))) return;
+    const double left = GetOpenLength(graph);
+    if (left >= open || (kind == Collapse && left > 0)) continue;
+    open = left;
+    stitched = graph;
+    // Not before: until the walls around it are closed, a cavity looks like a solid that is inside out.
+    GraphStitcher(flip).TurnOutwards(stitched);
+    if (open == 0) return;
+  }
+}
+
 HRESULT Snapper::CloseBetweenFaces(double edgeAngle, bool notFullEdges) {
   const QORPolyBodyBarGraphStitcher stitcher(_flip);
   QORSetOfInt stitched;
@@ -49,7 +118,7 @@ HRESULT Snapper::CloseBetweenFaces(double edgeAngle, bool notFullEdges) {
     if (SUCCEEDED(result)) result = stitcher.StitchManifolds(*_graph, stitched);
   }
   if (FAILED(result)) return result;
-  stitcher.TurnOutwards(*_graph);
+  if (_turnsOutwards) stitcher.TurnOutwards(*_graph);
   return stitcher.MakeEdgeManifolds(*_graph);
 }
 

@@ -22,6 +22,7 @@
 #include "QORPolyBodyBarGraphCollapser.h"
 #include "QORPolyBodyBarGraphFaceFlip.h"
 #include "QORPolyBodyBarGraphManifolds.h"
+#include "SheetBalance.h"
 
 using namespace Poly::Decimate;
 using GraphStitcher = QORPolyBodyBarGraphStitcher;
@@ -184,6 +185,7 @@ HRESULT GraphStitcher::Run(Graph& graph, bool flip, bool insideFaces, const Make
 
 HRESULT GraphStitcher::StitchFaceAndWireBars(Graph& graph) const {
   if (const HRESULT result = MergeEqualNodes(graph); FAILED(result)) return result;
+  if (_flip) BalanceSheets(graph);
   QORSetOfInt boundary;
   std::vector<int> wires;
   for (const int bar : Bars(graph))
@@ -307,7 +309,7 @@ void GraphStitcher::TurnOutwards(Graph& graph) const {
   if (std::ranges::none_of(volumes, [](double volume) { return volume < 0; })) return;
 
   // Where solids touch, a sheet may go on from one to the other. It is turned only if both are to be.
-  const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
+  const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles, /*doubtsOpen=*/true);
   std::vector<char> isSheetTurned(sheets.Size());
   for (const bool turns : {true, false})
     for (std::size_t i = 0; i < triangles.size(); ++i)

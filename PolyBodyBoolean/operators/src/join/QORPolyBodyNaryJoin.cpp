@@ -94,7 +94,7 @@ void TurnOutwards(const QORPolyBodyOverlay& overlay) {
       if (IsInPlay(face, triangle)) Poly::ThrowIfFailed(face->mesh->GetTrianglePoints(triangle, a, b, c));
       if (GetTriangleOrientation(face, triangle) < 0) std::swap(b, c);
     }
-  const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles);
+  const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles, /*doubtsOpen=*/true);
   auto next = isTurned.begin();
   for (QORPolyOverlayFace* const face : CollectFaceCells(overlay)) {
     const auto end = next + face->mesh->GetNbTriangles();

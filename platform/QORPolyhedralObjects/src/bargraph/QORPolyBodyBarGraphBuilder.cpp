@@ -238,18 +238,26 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     std::vector<Side> sides(starts.back());
     forEachSide([&](int low, Side side) { sides[starts[low + 1]++] = side; });
 
-    for (int low = 1; low <= static_cast<int>(_joined.points.size()); ++low) {
-      const auto begin = sides.begin() + starts[low], end = sides.begin() + starts[low + 1];
-      std::sort(begin, end, [](const Side& a, const Side& b) {
-        return std::pair(a.high, a.corner) < std::pair(b.high, b.corner);
-      });
-      for (auto first = begin; first != end;) {
-        const auto last =
-            std::find_if(first, end, [&](const Side& side) { return side.high != first->high; });
-        PairSides(_firstNode + low, {&*first, static_cast<std::size_t>(last - first)});
-        first = last;
+    const auto forEachPlace = [&](const auto& act) {
+      for (int low = 1; low <= static_cast<int>(_joined.points.size()); ++low) {
+        const auto end = sides.begin() + starts[low + 1];
+        for (auto first = sides.begin() + starts[low], last = first; first != end; first = last) {
+          last = std::find_if(first, end, [&](const Side& side) { return side.high != first->high; });
+          act(_firstNode + low, std::span(first, last));
+        }
       }
-    }
+    };
+    for (int low = 1; low <= static_cast<int>(_joined.points.size()); ++low)
+      std::sort(sides.begin() + starts[low], sides.begin() + starts[low + 1],
+                [](const Side& a, const Side& b) {
+                  return std::pair(a.high, a.corner) < std::pair(b.high, b.corner);
+                });
+    forEachPlace([&](int low, std::span<Side> between) {
+      const auto nbUp =
+          std::ranges::count_if(between, [&](auto& side) { return NodeAt(side.corner) == low; });
+      _hasTurned |= between.size() % 2 == 0 && 2 * nbUp != std::ssize(between);
+    });
+    forEachPlace([&](int low, std::span<Side> between) { PairSides(low, between); });
     for (const Triangle& triangle : _triangles)
       for (int i = 0; i < 3; ++i)
         Note(_graph.LinkBars(triangle.bars[i], triangle.nodes[(i + 1) % 3], triangle.bars[(i + 1) % 3]));
@@ -270,12 +278,13 @@ class QORPolyBodyBarGraphBuilder::Conversion {
   }
 
   /// Between two nodes: a bar for each two sides that run against each other, those of one face first, and
-  /// for each that is left. Where solids touch, each stays a sheet of its own.
+  /// for each that is left. Where solids touch, each stays a sheet of its own. If some triangles face the
+  /// wrong way, the angle tells nothing, and none are paired where there are more than two.
   void PairSides(int low, std::span<Side> sides) {
     const int high = sides[0].high;
     for (const bool sameFace : {true, false})
       for (Side& up : sides) {
-        if (up.corner < 0 || NodeAt(up.corner) != low) continue;
+        if (up.corner < 0 || NodeAt(up.corner) != low || (_hasTurned && sides.size() > 2)) continue;
         Side* nearest = nullptr;
         double least = 0;
         for (Side& down : sides) {
@@ -390,6 +399,7 @@ class QORPolyBodyBarGraphBuilder::Conversion {
   std::vector<std::vector<QORMathPoint>> _positions;  ///< by frame, then by point of the joined mesh
   std::vector<int> _surfaceVertices;                  ///< by vertex of the mesh that is being added
   std::vector<Triangle> _triangles;
+  bool _hasTurned = false;  ///< some triangles face the wrong way
   std::unordered_map<const QORPolyVertex*, int> _nodeOfVertex;
   HRESULT _result = S_OK;  ///< the first refusal of an observer of the graph
 };
