@@ -1,6 +1,5 @@
 #include <cmath>
 #include <cstdio>
-#include <iterator>
 #include <map>
 #include <stdexcept>
 #include <string>
@@ -8,7 +7,6 @@
 #include "MeshBody.h"
 #include "Program.h"
 #include "QORPolyBodyBoolean.h"
-#include "QORPolyBodyQueries.h"
 #include "QORSoftwareConfiguration.h"
 
 namespace {
@@ -54,33 +52,27 @@ QORPolyBodyBooleanOptions TakeOptions(Arguments& arguments) {
   return options;
 }
 
-/// Returns null for an empty result.
 BodyPtr Combine(const QORPolyBody& first, QORPolyBoolean::BooleanOperation operation,
                 const QORPolyBody& second, QORPolyBodyBooleanOptions options) {
   const double tolerance = options.GetOverlayingTolerance();
-  constexpr double Shares[] = {1, 0.25, 0.05, 0.01};
-  for (const double share : Shares) {
+  HRESULT code = E_FAIL;
+  for (const double share : {1.0, 0.25, 0.05, 0.01}) {
     options.SetOverlayingTolerance(share * tolerance);
     QORPolyBody* made = nullptr;
-    const HRESULT code = QORPolyBodyBoolean(&options).Run(first, nullptr, second, nullptr, operation, made);
+    code = QORPolyBodyBoolean(&options).Run(first, nullptr, second, nullptr, operation, made);
     if (SUCCEEDED(code) && share < 1)
       std::printf("%g is too large a tolerance for these solids; %g was used\n", tolerance,
                   share * tolerance);
-    if (SUCCEEDED(code)) return made ? BodyPtr::Attach(made) : nullptr;
-    if (!options.DoTolerant() || share == *std::rbegin(Shares)) Check(code, "the boolean");
+    if (SUCCEEDED(code)) return made ? BodyPtr::Attach(made) : QORPolyBody::New();
+    if (!options.DoTolerant()) break;
   }
+  Check(code, "the boolean");
   return nullptr;
 }
 
 BodyPtr ReadSolid(const std::string& fileName) {
-  // The volume that solids of one operand share would count twice.
-  const Mesh mesh = UniteIfOverlapping(ReadMesh(fileName));
-  if (mesh.triangles.empty()) return QORPolyBody::New();
-  const BodyPtr body = MakeBody(mesh);
-  if (QORPolyIsSolidBody(*body) != S_OK)
-    throw std::runtime_error(
-        fileName + " is not closed: it has a hole, or triangles that are turned over or given twice");
-  return body;
+  const Mesh mesh = UniteIfOverlapping(ReadMesh(fileName));  // What its solids share would count twice.
+  return mesh.triangles.empty() ? QORPolyBody::New() : MakeSolid(mesh);
 }
 
 void Run(Arguments& arguments) {
@@ -92,8 +84,7 @@ void Run(Arguments& arguments) {
   const BodyPtr second = ReadSolid(arguments[2]);
 
   Stopwatch watch;
-  BodyPtr body = watch.Time([&] { return Combine(*first, operation->second, *second, options); });
-  if (!body) body = QORPolyBody::New();
+  const BodyPtr body = watch.Time([&] { return Combine(*first, operation->second, *second, options); });
   const Mesh result = GetMesh(*body);
   if (arguments.size() == 4) WriteMesh(arguments[3], result);
   std::printf("%d faces, %d edges and %d vertices\n", body->GetNbFaces(), body->GetNbEdges(),

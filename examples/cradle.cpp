@@ -29,8 +29,7 @@ using Body = zul::SharedPtr<QORPolyBody>;
 constexpr double Accuracy = 0.1;
 
 Body Repair(const Mesh& scan, double accuracy) {
-  const Body body = QORPolyBody::New();
-  body->MakeFace(ToPolyMesh(scan).get());
+  const Body body = MakeSheet(scan);
   QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetVolumeExtraction(options.ExternalHull);
@@ -66,19 +65,12 @@ Body Grow(const Body& body, double distance) {
 }
 
 /// Around the lower half of the body.
-Body MakeBlock(const QORPolyBody& body, double wall) {
+Body MakeBlockAround(const QORPolyBody& body, double wall) {
   QORMathBox box;
   Check(QORPolyGetBoundingBox(body, nullptr, box), "measuring the body");
-  const QORMathPoint low = box.GetLow() - QORMathVector(wall, wall, wall);
-  const QORMathPoint high = box.GetHigh() + QORMathVector(wall, wall, 0);
-  Mesh block;
-  for (int i = 0; i < 8; ++i)
-    block.points.push_back(
-        {i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? (low.z + wall + high.z) / 2 : low.z});
-  for (const auto& [a, b, c, d] :
-       {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}})
-    block.triangles.insert(block.triangles.end(), {{a, b, c}, {a, c, d}});
-  return MakeBody(block);
+  const double middle = box.GetBoxCenter().z;
+  box.Inflate(wall);
+  return MakeBlock(box.GetLow(), {box.GetHigh().x, box.GetHigh().y, middle});
 }
 
 Body Subtract(const QORPolyBody& body, const QORPolyBody& tool) {
@@ -122,7 +114,7 @@ void Run(Arguments& arguments) {
   // Decimation can shorten a part that ends in a thin edge. Then the part itself is grown.
   for (const Body& shape : {light, part}) {
     grown = watch.Time([&] { return Grow(shape, gap); });
-    cradle = watch.Time([&] { return Subtract(*MakeBlock(*grown, 2 * gap), *grown); });
+    cradle = watch.Time([&] { return Subtract(*MakeBlockAround(*grown, 2 * gap), *grown); });
     clearance = watch.Time([&] { return GetClearance(part, cradle, 2 * gap); });
     if (clearance > leastClearance) break;
   }

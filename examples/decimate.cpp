@@ -3,14 +3,14 @@
 #include <optional>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 #include "MeshBody.h"
 #include "MeshSides.h"
 #include "Program.h"
-#include "QORPolyBodyGeoComparator.h"
+#include "QORPolyBodyDistance.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
-#include "QORPolyBodyVertexDistanceLayer.h"
-#include "Sewing.h"
+#include "QORPolyBodyStitcher.h"
 
 namespace {
 
@@ -43,36 +43,25 @@ zul::SharedPtr<QORPolyBody> Decimate(const QORPolyBody& body, double share, doub
   return zul::SharedPtr<QORPolyBody>::Attach(result);
 }
 
-/// Returns a copy without longer bars: in the midst of a large triangle another surface may lie far away.
-zul::SharedPtr<QORPolyBody> Refine(const QORPolyBody& body, double longestBar) {
-  zul::SharedPtr<QORPolyBody> fine;
-  Check(QORPolyBodyVertexDistanceLayer(body, longestBar).GetPolyBody(fine), "refining the triangles");
-  return fine;
-}
-
 /// Returns how far the surfaces lie apart at most, measured at points with that distance from each other.
-double GetDistance(const QORPolyBody& a, const QORPolyBody& b, double spacing) {
-  const auto fineA = Refine(a, spacing), fineB = Refine(b, spacing);
-  QORPolyBodyGeoComparator comparator;
-  comparator.SetOperands(fineA.get(), fineB.get());
-  comparator.SetComparatorMode(QORPolyBodyGeoComparator::OnVerticesAndCentroids);
-  Check(comparator.Run(), "comparing the result");
-  return std::max(-comparator.GetMin(), comparator.GetMax());
+double GetDistance(QORPolyBody& a, QORPolyBody& b, double spacing) {
+  double most = 0;
+  for (const auto& [from, to] : {std::pair(&a, &b), {&b, &a}}) {
+    QORPolyBodyDistance distance;
+    distance.SetRefinementLimit(spacing);
+    Check(distance.Initialize(from, to), "comparing the result");
+    Check(distance.Run(), "comparing the result");
+    most = std::max(most, distance.GetMax());
+  }
+  return most;
 }
 
-/// Returns true if two triangles run along a side in the same direction.
-bool HasTurnedTriangles(const Mesh& mesh) {
-  const auto free = GetFreeSides(mesh);
-  return std::ranges::adjacent_find(free) != free.end();
-}
-
-/// Makes the triangles of each piece agree, and lets it face outwards. Decimation would hold every side where
-/// they do not.
-Mesh TurnAlike(const Mesh& mesh) {
-  Mesh turned = Sew(mesh, 0);
-  JoinEqualPoints(turned);
-  ChooseSides(turned, mesh);
-  return turned;
+Mesh Stitch(const Mesh& mesh, double tolerance) {
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(tolerance);
+  Check(stitcher.AddPolyBody(*MakeSheet(mesh)), "reading the mesh");
+  const auto sewn = stitcher.Run();
+  return sewn ? GetMesh(*sewn) : mesh;
 }
 
 void Run(Arguments& arguments) {
@@ -88,12 +77,9 @@ void Run(Arguments& arguments) {
   Stopwatch watch;
   const Mesh result = watch.Time([&] {
     JoinEqualPoints(mesh);
-    if (HasTurnedTriangles(mesh)) mesh = TurnAlike(mesh);
-    // Cracks that rounding has left would open. Both of their sides have moved.
-    if (!IsClosed(mesh)) mesh = Sew(mesh, 2 * GetRounding(mesh));
-    // One face, so that no edge holds a collapse back.
-    const auto body = QORPolyBody::New();
-    body->MakeFace(ToPolyMesh(mesh).get());
+    // Cracks that rounding has left would open, and triangles that face the wrong way hold their neighbours.
+    if (!IsClosed(mesh)) mesh = Stitch(mesh, 2 * GetRounding(mesh));
+    const auto body = MakeSheet(mesh);  // without edges, which would hold a collapse back
     if (deviation) return GetMesh(*Decimate(*body, share, ToNumber(*deviation)));
     // The builder's own limit is a strict one, as it adds up the distances to all planes of the surface. So
     // it is set only where the shape cannot do with so few triangles.

@@ -24,9 +24,6 @@ constexpr double RoundingOfText = 1.05;
 
 /// `isComplete` gets whether the solid lacks nothing of the mesh. Null if there is none.
 Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
-  const Body body = QORPolyBody::New();
-  body->MakeFace(ToPolyMesh(mesh).get());
-
   const QORTolerance scale = GetTolerance({&mesh, 1});
   QORPolyBodyRepair::Options<0> options(scale);
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
@@ -36,7 +33,7 @@ Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
   options.SetContactTolerance(tolerance);
 
   QORPolyBodyRepair repair(options);
-  const HRESULT code = repair.Run(*body, nullptr, nullptr);
+  const HRESULT code = repair.Run(*MakeSheet(mesh), nullptr, nullptr);
   if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
   QORPolyBody* solid = nullptr;
   isComplete = code == S_OK;

@@ -51,11 +51,7 @@ void Run(Arguments& arguments) {
 
   const auto isFree = [](const QORPolyEdge* edge) { return edge->GetUses().size() < 2; };
   const long nbFree = std::count_if(body->GetEdges().begin(), body->GetEdges().end(), isFree);
-  Mesh result = GetMesh(*body);
-  // A cavity turns with the solid around it, and may have looked the wrong way before.
-  ChooseSides(result, Mesh());
-  if (!IsClosed(result) && IsNearlyClosed(result) && GetVolume(result) < 0)
-    for (auto& corners : result.triangles) std::swap(corners[1], corners[2]);
+  const Mesh result = GetMesh(*body);
   WriteMesh(arguments[1], result);
   std::printf("%d faces, %d edges and %d vertices; %ld edges are free\n", body->GetNbFaces(),
               body->GetNbEdges(), body->GetNbVertices(), nbFree);

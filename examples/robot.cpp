@@ -21,15 +21,6 @@ constexpr int NbLinks = 3;
 constexpr double LinkLength = 300, HalfWidth = 20, HalfPillar = 60;
 constexpr QORMathPoint Pillars[] = {{520, 380, 0}, {-80, 600, 0}, {0, -450, 0}};
 
-zul::SharedPtr<QORPolyBody> MakeBlock(const QORMathPoint& low, const QORMathPoint& high) {
-  Mesh mesh;
-  for (int i = 0; i < 8; ++i)
-    mesh.points.push_back({i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z});
-  mesh.triangles = {{0, 2, 3}, {0, 3, 1}, {4, 5, 7}, {4, 7, 6}, {0, 1, 5}, {0, 5, 4},
-                    {2, 6, 7}, {2, 7, 3}, {0, 4, 6}, {0, 6, 2}, {1, 3, 7}, {1, 7, 5}};
-  return MakeBody(mesh);
-}
-
 /// Each link lies along its own x axis, and turns about the upright through the end of the one before.
 zul::SharedPtr<PPRobot> MakeArm(QORPolyBodyBVHTreeSet& links) {
   const auto upright = [](double x) { return QORMathAxis({x, 0, 0}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0}); };
@@ -54,21 +45,20 @@ zul::SharedPtr<PPRobot> MakeArm(QORPolyBodyBVHTreeSet& links) {
 
 void Draw(const PPRobot& robot, const QORPolyPPPath& path, const std::string& fileName) {
   std::ostringstream out;
-  out << "<svg xmlns='http://www.w3.org/2000/svg' viewBox='-950 -950 1900 1900'><g "
-         "transform='scale(1,-1)'>\n";
+  out << "<svg xmlns='http://www.w3.org/2000/svg' viewBox='-950 -950 1900 1900'>\n";
   for (const QORMathPoint& pillar : Pillars)
-    out << "<rect x='" << pillar.x - HalfPillar << "' y='" << pillar.y - HalfPillar << "' width='"
+    out << "<rect x='" << pillar.x - HalfPillar << "' y='" << -pillar.y - HalfPillar << "' width='"
         << 2 * HalfPillar << "' height='" << 2 * HalfPillar << "'/>\n";
   for (const auto& pose : path) {
     out << "<polyline fill='none' stroke='teal' stroke-opacity='0.4' stroke-width='3' points='0,0";
     const auto placements = robot.ComputePartTransfo(pose->toVector());
     for (int link = 1; link <= NbLinks; ++link) {
       const QORMathPoint end = placements[link] * QORMathPoint(LinkLength, 0, 0);
-      out << ' ' << end.x << ',' << end.y;
+      out << ' ' << end.x << ',' << -end.y;
     }
     out << "'/>\n";
   }
-  out << "</g></svg>\n";
+  out << "</svg>\n";
   WriteText(fileName, out.str());
 }
 
@@ -94,9 +84,8 @@ void Run(Arguments& arguments) {
   solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
   solver.SetProblemDefinition(
       zul::MakeShared<QORPolyPPDefinition>(checker->Convert({0, 0, 0}), checker->Convert({2.8, 0, 0})));
-  constexpr unsigned PatienceInMilliseconds = 120000;
   Stopwatch watch;
-  if (watch.Time([&] { return solver.RunMT(PatienceInMilliseconds); }) != S_OK)
+  if (watch.Time([&] { return solver.RunMT(/*milliseconds=*/120000); }) != S_OK)
     throw std::runtime_error("no way was found");
   QORPolyPPPath path = *solver.GetResultingPath();
   watch.Time([&] { QORPolyPPPathSmoothing(*checker).RunSmoothing(path); });

@@ -61,9 +61,9 @@ const Connection Connections[] = {
 
 /// The connector's line; where it runs across another one it jumps over it.
 void DrawConnector(std::ostream& out, QORPoly2DRoutingConnector& connector, const char* color) {
-  constexpr double Jump = 2.2, Arrow = 5;
+  constexpr double Jump = 2.2;
   const auto write = [&](QORMathPoint2D point) { out << point.x << ' ' << Height - point.y << ' '; };
-  out << "<path fill='none' stroke='" << color << "' stroke-width='1.4' stroke-linejoin='round' d='M";
+  out << "<path fill='none' stroke='" << color << "' stroke-width='1.4' marker-end='url(#arrow)' d='M";
   write(connector.GetPoint(0));
   for (int segment = 0; segment < connector.GetNbSegments(); ++segment) {
     const QORMathPoint2D start = connector.GetPoint(segment), end = connector.GetPoint(segment + 1);
@@ -79,14 +79,7 @@ void DrawConnector(std::ostream& out, QORPoly2DRoutingConnector& connector, cons
     if (crossings) crossings->Release();
     out << 'L', write(end);
   }
-  const int last = connector.GetNbPoints() - 1;
-  const QORMathPoint2D tip = connector.GetPoint(last);
-  const QORMathVector2D way = tip - connector.GetPoint(last - 1), along = way * (Arrow / way.Norm());
-  const QORMathVector2D across(-along.y * 0.4, along.x * 0.4);
-  out << "'/>\n<path fill='" << color << "' d='M", write(tip);
-  out << 'L', write(tip + along * -1 + across);
-  out << 'L', write(tip + along * -1 + across * -1);
-  out << "Z'/>\n";
+  out << "'/>\n";
 }
 
 void Run(Arguments& arguments) {
@@ -112,6 +105,8 @@ void Run(Arguments& arguments) {
   std::ostringstream out;
   out << "<svg xmlns='http://www.w3.org/2000/svg' width='1040' viewBox='0 0 " << Width << ' ' << Height
       << "'>\n"
+      << "<marker id='arrow' orient='auto' markerUnits='userSpaceOnUse' overflow='visible'>"
+         "<path fill='#234' d='M0 0L-5 2L-5 -2Z'/></marker>\n"
       << "<rect width='100%' height='100%' fill='white'/>\n";
   int drawn = 0;
   for (int k = 1; k <= port / 2; ++k) {

@@ -17,8 +17,7 @@ Tells whether the triangles of mesh files meet each other where they are not joi
 /// are equal in single precision only, and such a shift can make thin triangles cross.
 void FindCrossings(const char* fileName, const Mesh& mesh) {
   if (mesh.triangles.empty()) throw std::runtime_error(std::string(fileName) + " has no triangles");
-  const auto body = QORPolyBody::New();
-  body->MakeFace(ToPolyMesh(mesh).get());
+  const auto body = MakeSheet(mesh);
   QORPolyBodySelfIntersector check(*body);
   check.ComputeCurves();
   unsigned char intersects = 0;

@@ -6,7 +6,6 @@
 #include "MeshBody.h"
 #include "Program.h"
 #include "QORPolyBodyNarySplitter.h"
-#include "QORPolyBodyQueries.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
 
@@ -24,9 +23,7 @@ using BodyPtr = zul::SharedPtr<QORPolyBody>;
 /// digit.
 double ChooseScale(const Mesh& solid) {
   constexpr int SizeExponent = 13;
-  QORMathBox box;
-  for (const QORMathPoint& point : solid.points) box.AddInside(point);
-  const double size = box.GetDiagonal().Norm();
+  const double size = GetSize(solid);
   return std::isnormal(size) ? std::ldexp(1.0, SizeExponent - std::ilogb(size)) : 1;
 }
 
@@ -35,20 +32,12 @@ Mesh Scaled(Mesh mesh, double scale) {
   return mesh;
 }
 
-BodyPtr MakeOperand(const Mesh& mesh, double scale, const std::string& fileName) {
-  if (mesh.triangles.empty()) throw std::runtime_error(fileName + " has no triangles");
-  return MakeBody(Scaled(mesh, scale));
-}
-
 void Run(Arguments& arguments) {
   arguments.Expect(3);
   // The splitter would count twice what solids share, or lose it.
   const Mesh whole = UniteIfOverlapping(ReadMesh(arguments[0]));
   const double scale = ChooseScale(whole);
-  const BodyPtr solid = MakeOperand(whole, scale, arguments[0]);
-  if (QORPolyIsSolidBody(*solid) != S_OK)
-    throw std::runtime_error(
-        arguments[0] + " is not closed: it has a hole, or triangles that are turned over or given twice");
+  const BodyPtr solid = MakeSolid(Scaled(whole, scale));
 
   QORPolyBodyNarySplitter splitter;
   QORPolyBodyNarySplitter::Options options(QORGetDefaultTolerance());
@@ -57,8 +46,8 @@ void Run(Arguments& arguments) {
   splitter.SetOperandToSplit(*solid, nullptr, 0);
   std::vector<BodyPtr> tools;
   for (std::size_t i = 2; i < arguments.size(); ++i)
-    splitter.AddSplitterOperand(*tools.emplace_back(MakeOperand(ReadMesh(arguments[i]), scale, arguments[i])),
-                                nullptr, static_cast<int>(i));
+    splitter.AddSplitterOperand(*tools.emplace_back(MakeBody(Scaled(ReadMesh(arguments[i]), scale))), nullptr,
+                                static_cast<int>(i));
   Stopwatch watch;
   Check(watch.Time([&] { return splitter.Run(); }), "the split");
   const BodyPtr body = splitter.GetResult();

@@ -1,8 +1,9 @@
 #include <stdexcept>
 
+#include "MeshBody.h"
 #include "MeshSides.h"
 #include "Program.h"
-#include "Sewing.h"
+#include "QORPolyBodyStitcher.h"
 
 namespace {
 
@@ -15,14 +16,18 @@ void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
   const double tolerance = arguments.Number(2);
   if (tolerance < 0) throw std::runtime_error("the tolerance must not be below 0");
-  const Mesh mesh = ReadMesh(arguments[0]);
+  Mesh mesh = ReadMesh(arguments[0]);
   if (mesh.triangles.empty()) throw std::runtime_error("the mesh has no triangles");
 
   Stopwatch watch;
-  Mesh result = watch.Time([&] { return Sew(mesh, tolerance); });
+  JoinEqualPoints(mesh);
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(tolerance);
+  Check(watch.Time([&] { return stitcher.AddPolyBody(*MakeSheet(mesh)); }), "reading the mesh");
+  const auto sewn = watch.Time([&] { return stitcher.Run(); });
+  if (!sewn) throw std::runtime_error("the borders could not be sewn");
+  const Mesh result = GetMesh(*sewn);
   if (result.triangles.empty()) throw std::runtime_error("the tolerance is larger than the mesh");
-  // Stitching makes the pieces agree with each other, and with the outside only if all is closed.
-  ChooseSides(result, mesh);
   WriteMesh(arguments[1], result);
   watch.Report(result);
 }

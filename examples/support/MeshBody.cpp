@@ -5,11 +5,13 @@
 #include <cstdio>
 #include <map>
 #include <stdexcept>
+#include <utility>
 
 #include "MeshSides.h"
 #include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyFromMeshBuilder.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyExactBoolean3D.h"
 
@@ -32,6 +34,12 @@ zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh) {
   for (const auto& [a, b, c] : mesh.triangles)
     CheckMesh(result->AddTriangle(a + 1, b + 1, c + 1, number), mesh.fileName);
   return result;
+}
+
+zul::SharedPtr<QORPolyBody> MakeSheet(const Mesh& mesh) {
+  const auto body = QORPolyBody::New();
+  body->MakeFace(ToPolyMesh(mesh).get());
+  return body;
 }
 
 Mesh GetMesh(const QORIPolyMesh& mesh) {
@@ -63,6 +71,23 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer*
   return body;
 }
 
+zul::SharedPtr<QORPolyBody> MakeSolid(const Mesh& mesh) {
+  const auto body = MakeBody(mesh);
+  if (QORPolyIsSolidBody(*body) == S_OK) return body;
+  throw std::runtime_error(mesh.fileName +
+                           " is not closed: it has a hole, or triangles that are turned over or given twice");
+}
+
+zul::SharedPtr<QORPolyBody> MakeBlock(const QORMathPoint& low, const QORMathPoint& high) {
+  Mesh block;
+  for (int i = 0; i < 8; ++i)
+    block.points.emplace_back(i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z);
+  for (const auto& [a, b, c, d] :
+       {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}})
+    block.triangles.insert(block.triangles.end(), {{a, b, c}, {a, c, d}});
+  return MakeBody(block);
+}
+
 Mesh Unite(const Mesh& given) {
   const Mesh mesh = TakeOutDoubles(given);
   const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
@@ -73,9 +98,11 @@ Mesh Unite(const Mesh& given) {
 
 Mesh UniteIfOverlapping(const Mesh& given) {
   constexpr double Rounding = 1e-9;
-  const Mesh mesh = TakeOutDoubles(given), united = Unite(mesh);
+  Mesh mesh = TakeOutDoubles(given), united = Unite(mesh);
   const double volume = GetVolume(mesh);
-  return std::abs(GetVolume(united) - volume) > Rounding * std::abs(volume) ? united : mesh;
+  if (std::abs(GetVolume(united) - volume) > Rounding * std::abs(volume)) mesh = std::move(united);
+  mesh.fileName = given.fileName;
+  return mesh;
 }
 
 QORTolerance GetTolerance(std::span<const Mesh> parts) {

@@ -12,6 +12,9 @@ class QORPolyBodyGeometryLayer;
 /// The same points and triangles as a mesh of the library. Throws std::runtime_error when it refuses one.
 zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh);
 
+/// A body with one face that holds the triangles as they are.
+zul::SharedPtr<QORPolyBody> MakeSheet(const Mesh& mesh);
+
 /// The triangles of a mesh of the library, and the points that they use.
 Mesh GetMesh(const QORIPolyMesh& mesh);
 
@@ -20,6 +23,10 @@ Mesh GetMesh(const QORIPolyMesh& mesh);
 /// programs write every triangle with points of its own. Throws std::runtime_error when the body cannot be
 /// made.
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms = nullptr);
+/// The same for a mesh that has to be closed: throws std::runtime_error when it is not.
+zul::SharedPtr<QORPolyBody> MakeSolid(const Mesh& mesh);
+/// A solid with six faces.
+zul::SharedPtr<QORPolyBody> MakeBlock(const QORMathPoint& low, const QORMathPoint& high);
 
 /// Makes one of solids that touch or overlap. A mesh that is open or encloses nothing stays as it is.
 Mesh Unite(const Mesh& mesh);
