@@ -47,7 +47,7 @@ std::multimap<int, int> FindFreeSides(const QORIPolyMesh& mesh) {
 }
 
 OpenSurface::OpenSurface(const QORIPolyMesh& mesh) : _mesh(mesh) {
-  const Corners triangles = ReadCorners(mesh);
+  const TriangleList triangles = ReadCorners(mesh);
   const std::multimap<int, int> freeSides = FindFreeSides(mesh);
   int nbVertices = 0, nbAtFaces = 0, nbInFaces = 0;
   for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex) {
