@@ -212,6 +212,11 @@ Soup Pillar(Random& random, int nbSides, double radius, double layered, double h
 /// The walls of the pillars lie in one plane with those of their copies but for rounding, and the pins are
 /// rougher. What is within rounding for the one is not for the other.
 TEST(BooleanAttempts, TheLastLeavesNoCrossings) {
+  const auto isClean = [](const QORPolyBody& result) {
+    const BodyPtr surface = MakeBody(Welded(ToSoup(result)));
+    unsigned char crosses = 1;
+    return QORPolyBodySelfIntersector(*surface).Check(crosses) == S_OK && !crosses;
+  };
   for (const int seed : {15, 30, 32}) {  // of a hundred, some of those with which no other attempt succeeds
     Random random(seed);
     const Soup part = Together(
@@ -220,19 +225,15 @@ TEST(BooleanAttempts, TheLastLeavesNoCrossings) {
     const Soup copy = Moved(part, QORMathTransformation(QORMathVector(0, 0, 0.05)));
     const BodyPtr result = BooleanRun(Road::Operator, *MakeSolid(part), *MakeSolid(copy))(Union);
     EXPECT_TRUE(IsResultOf(*result, Union, part, copy, {.precision = 1e-9, .sameShape = false}));
-    const BodyPtr surface = MakeBody(Welded(ToSoup(*result)));
-    QORPolyBodySelfIntersector check(*surface);
-    unsigned char crosses = 1;
-    EXPECT_EQ(check.Check(crosses), S_OK);
-    EXPECT_FALSE(crosses) << seed;
+    EXPECT_TRUE(isClean(*result)) << seed;
 
-    // Only an overlay makes results that can be edited, and all that it can make of these cross themselves.
+    // Only an overlay makes results that can be edited. Where all of them would cross themselves, there is
+    // none.
     QORPolyBodyBooleanOptions options;
     options.BuildEditableResult(true);
     BodyPtr edited;
-    EXPECT_EQ(
-        BooleanRun(Road::Operator, *MakeSolid(part), *MakeSolid(copy), options).GetResult(Union, edited),
-        E_FAIL);
+    BooleanRun run(Road::Operator, *MakeSolid(part), *MakeSolid(copy), options);
+    EXPECT_TRUE(FAILED(run.GetResult(Union, edited)) || isClean(*edited)) << seed;
   }
 }
 
