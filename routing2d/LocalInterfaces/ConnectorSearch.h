@@ -22,19 +22,20 @@ class ConnectorSearch {
  public:
   explicit ConnectorSearch(RoutingGrid& grid);
 
-  /// A bend costs as much as the distance from boxes, which a line that goes round something needs on both
-  /// sides. Without a distance it only decides between ways of equal length. A way does not stay in a slit, a
-  /// row or column of cells narrower than this, where it can lie beside it as well. With tracks it crosses no
-  /// connector that they hold, and is added to them.
+  /// A bend costs as much as a piece of line that is as long as the distance from boxes. Where no distance is
+  /// kept (it is 0, as always when the mode asks for no spacing), a bend costs next to nothing and only
+  /// decides between ways of equal length. A way does not stay in a slit, a row or column of cells narrower
+  /// than this, where it can lie beside it as well. With tracks it crosses no connector that they hold, and
+  /// is added to them.
   CellRoute Run(const std::vector<PortGate>& starts, const std::vector<PortGate>& ends, bool throughBoxes,
                 double boxDistance, double slit, CellTracks* tracks);
 
-  /// Length of the way from the middle of the start's cell to this one as the last run found it, -1 when it
-  /// did not come there.
-  double CostAt(GridCell cell, int region);
+  /// Length, without what bends cost, of the way from the middle of the start's cell to this one as the last
+  /// run found it, -1 when it did not come there.
+  double LengthAt(GridCell cell, int region);
 
  private:
-  using Length = std::int64_t;  ///< in units, so that equal ways have equal lengths
+  using Length = std::int64_t;  ///< or a cost, in units, so that equal ways have equal lengths
 
   struct Gate : PortGate {
     Length sideAt, lowAt, highAt;  ///< the same in units
@@ -123,7 +124,7 @@ class ConnectorSearch {
   int BendLate(int complete);
   int Trace(const CellRoute& route, int complete);
   bool Remember(CellRoute& route, int index);
-  void FindCosts();
+  void FindLengths();
 
   RoutingGrid& _grid;
   double _extent = 0;                      ///< of the drawing
@@ -133,17 +134,18 @@ class ConnectorSearch {
 
   bool _throughBoxes = false;
   double _boxDistance = 0;
-  Length _bendCost = 0;
+  Length _bendCost = 0;         ///< the price of each bend
+  Length _overhang = 0;         ///< by which a line reaches beyond its corner: the distance from boxes
   bool _keepsOffPorts = false;  ///< a way through boxes does not enter the cells of its own ports
   bool _heedsDistance = false;  ///< a distance from boxes that is missing costs something
-  Length _longest = 0;          ///< that a way may be
+  Length _mostCost = 0;         ///< of a way that may be taken
   CellTracks* _tracks = nullptr;
   std::vector<Gate> _starts, _ends;
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted
   std::vector<CellLabel> _states;
   std::priority_queue<SearchEntry> _open;
   LabelTable _latest;
-  std::map<std::array<int, 3>, Length> _costs;  ///< by cell and region, once somebody has asked
+  std::map<std::array<int, 3>, Length> _lengths;  ///< by cell and region, once somebody has asked
 };
 
 }  // namespace Poly::Routing

@@ -76,8 +76,9 @@ class RoutingGrid {
 
   /// Prepares `Bends`, which only a search needs.
   void FindBends();
-  /// Cells where a shortest way that travels in this direction may have to bend: where the way goes on beside
-  /// an obstacle that it touches on the side from which it came. Lines run along the direction's axis.
+  /// Cells where a way that travels in this direction may have to bend: where it goes on beside an obstacle
+  /// that it touches on the side from which it came. That suffices whatever a bend costs, since a line that
+  /// is moved there makes the way no longer and adds no bend. Lines run along the direction's axis.
   const Poly::Routing::BitLines& Bends(int direction) const { return _bends[direction]; }
   /// Lets ways bend everywhere on the free run of cells, along the axis, that holds this cell.
   void AllowBendsAlong(int axis, GridCell cell);

@@ -19,8 +19,8 @@ class RoutingRun {
   explicit RoutingRun(QORPoly2DOrthogonalRouting& router);
   void Compute(Mode mode);
 
-  /// What the search of the last connector found for this cell; see `ConnectorSearch::CostAt`.
-  double CostAt(GridCell cell, int track) { return _search.CostAt(cell, track); }
+  /// What the search of the last connector found for this cell; see `ConnectorSearch::LengthAt`.
+  double LengthAt(GridCell cell, int track) { return _search.LengthAt(cell, track); }
 
  private:
   using Port = QORPoly2DOrthogonalRoutingPort;

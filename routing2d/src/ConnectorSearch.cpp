@@ -1,5 +1,6 @@
-// This is an A* search: the queue holds the ways found so far. The one that may become the shortest goes on
-// first, by its length so far and the least that is still to come. Its nodes are labels. A label says that a
+// This is an A* search: the queue holds the ways found so far. The one that may become the cheapest goes on
+// first, by its cost so far and the least that is still to come. A cost is a length plus the prices of bends
+// and of missing distances (`CellLabel::Cost`). Its nodes are labels. A label says that a
 // way has come to a cell in some direction, and where its last line lies there: between `low` and `high`
 // across its direction, and at `along` in its direction. All three are whole numbers of units, so that equal
 // ways have exactly equal lengths.
@@ -10,7 +11,7 @@
 // distance from what they touch. That is the business of `RoutePlacement`; here it only shows in what a
 // corner costs.
 //
-// `Run` searches up to three times: for the shortest way at all, for the shortest one that crosses no earlier
+// `Run` searches up to three times: for the cheapest way at all, for the cheapest one that crosses no earlier
 // connector, and for one that costs less as soon as missing distances count.
 
 #include "ConnectorSearch.h"
@@ -24,16 +25,16 @@ using namespace Poly::Routing;
 
 namespace {
 
-/// How many units a tolerance has. No bend costs less.
+/// How many units a tolerance has. More of them only make the units finer: what a bend costs is set in `Run`.
 constexpr int UnitsInTolerance = 8;
 
 /// What a line that touches a box costs beyond its length, as a multiple of that; where only a part of its
 /// distance is missing, it costs that part. So a detour that keeps the distance may be three times as long.
 constexpr double TouchingCost = 2;
 
-/// How many times as long one may be that avoids all crossings. A connector that winds further
-/// through the drawing is harder to follow than one that crosses others, and leaves so little room to those
-/// that come later that these cross as often as if it had done so itself.
+/// How many times as much as the cheapest way one may cost that avoids all crossings. A connector that winds
+/// further through the drawing is harder to follow than one that crosses others, and leaves so little room to
+/// those that come later that these cross as often as if it had done so itself.
 constexpr int MostWinding = 5;
 
 /// After so many steps the search for such a way ends, too. Drawings of 300 boxes need fewer; without an end
@@ -122,9 +123,11 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
                                bool throughBoxes, double boxDistance, double slit, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _boxDistance = boxDistance;
-  _bendCost = std::max<Length>(UnitsInTolerance, std::llround(std::min(boxDistance, _extent) / _unit));
+  _overhang = std::llround(std::min(boxDistance, _extent) / _unit);
+  // A bend costs at least a tolerance, so that it decides between ways of equal length.
+  _bendCost = std::max<Length>(UnitsInTolerance, _overhang);
   MeasureGrid(slit / HairsInSlit);
-  _costs.clear();
+  _lengths.clear();
   _tracks = tracks;
   _starts = Measure(starts), _ends = Measure(ends);
   for (auto& cells : _portCells) cells.clear();
@@ -152,12 +155,12 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
 int ConnectorSearch::FindWay() {
   _heedsDistance = false;
   _keepsOffPorts = _throughBoxes;
-  _longest = std::numeric_limits<Length>::max();
+  _mostCost = std::numeric_limits<Length>::max();
   if (CellTracks* tracks = std::exchange(_tracks, nullptr)) {
     const int shortest = Search();
     _tracks = tracks;
     if (shortest < 0) return -1;
-    _longest = MostWinding * _states[shortest].Cost();
+    _mostCost = MostWinding * _states[shortest].Cost();
   }
   int found = Search();
   // Boxes can lie over each other so that only a way through a port's own cells is left.
@@ -170,7 +173,7 @@ int ConnectorSearch::FindWay() {
   _heedsDistance = true;
   const int heeding = Trace(Extract(found), found);
   if (heeding < 0 || _states[heeding].Cost() <= _states[found].Cost()) return found;
-  _longest = std::min(_longest, _states[heeding].Cost() - 1);
+  _mostCost = std::min(_mostCost, _states[heeding].Cost() - 1);
   std::vector<CellLabel> before = std::move(_states);
   if (const int better = Search(); better >= 0) return BendLate(better);
   _states = std::move(before);
@@ -184,7 +187,7 @@ int ConnectorSearch::Search() {
   _latest.Clear();
   if (_ends.empty()) return -1;
   Start();
-  while (!_open.empty() && _open.top().total <= _longest &&
+  while (!_open.empty() && _open.top().total <= _mostCost &&
          !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
@@ -374,7 +377,7 @@ void ConnectorSearch::HeedCorner(CellLabel& label, int direction) const {
   if (!_heedsDistance) return;
   const int axis = AxisOf(direction);
   const GridCell corner = label.cell;
-  for (Length rest = _bendCost; rest > 0 && !_grid.Blocked().Has(label.cell);) {
+  for (Length rest = _overhang; rest > 0 && !_grid.Blocked().Has(label.cell);) {
     const Length size = SizeOf(axis, label.cell[axis]);
     HeedBoxes(label, std::min(rest, size));
     rest -= size;
@@ -615,14 +618,14 @@ bool ConnectorSearch::Remember(CellRoute& route, int index) {
   return true;
 }
 
-double ConnectorSearch::CostAt(GridCell cell, int region) {
-  if (_costs.empty()) FindCosts();
-  const auto found = _costs.find({cell[0], cell[1], region});
-  return found == _costs.end() ? -1 : found->second * _unit;
+double ConnectorSearch::LengthAt(GridCell cell, int region) {
+  if (_lengths.empty()) FindLengths();
+  const auto found = _lengths.find({cell[0], cell[1], region});
+  return found == _lengths.end() ? -1 : found->second * _unit;
 }
 
 /// Finds for each cell how long the shortest way is that has come there.
-void ConnectorSearch::FindCosts() {
+void ConnectorSearch::FindLengths() {
   // What is told counts whole cells, from the middle of the port's own one on. Finds by how much it is more
   // than the length of each label. Labels come after the previous one of their way.
   std::vector<Length> more(_states.size());
@@ -638,10 +641,10 @@ void ConnectorSearch::FindCosts() {
       if (label.isTurned && before.isFirst)
         more[k] += std::abs(label.along - _at[axis][label.cell[axis] + (sign < 0)]);
     }
-    const auto tell = [&](GridCell cell, int region, Length cost) {
-      cost += more[k];
-      const auto [entry, isNew] = _costs.try_emplace({cell[0], cell[1], region}, cost);
-      if (!isNew) entry->second = std::min(entry->second, cost);
+    const auto tell = [&](GridCell cell, int region, Length length) {
+      length += more[k];
+      const auto [entry, isNew] = _lengths.try_emplace({cell[0], cell[1], region}, length);
+      if (!isNew) entry->second = std::min(entry->second, length);
     };
     if (label.isComplete) {
       const PortGate& end = _ends[label.gate];

@@ -283,7 +283,7 @@ HRESULT QORPoly2DOrthogonalRouting::Compute(ConnectorComputeMode mode) {
 }
 
 double QORPoly2DOrthogonalRouting::GetNodeValue(int column, int row, int track) const {
-  return _run ? _run->CostAt({column, row}, track) : -1.0;
+  return _run ? _run->LengthAt({column, row}, track) : -1.0;
 }
 
 // ---- text and iterators
