@@ -5,6 +5,9 @@
 /// Tells clashes from contacts. Two objects touch when they come within the sum of their accuracies; they
 /// clash when their triangles still cross after each has been pulled back by its accuracy. The accuracy of a
 /// body is its sag, or what the chooser makes of it, and at least the rounding of its coordinates.
+///
+/// So the accuracies also say how deep a penetration is still a contact. To allow a depth, set a chooser that
+/// answers half of it for each body. Objects up to that far apart then are in contact, too.
 class QOR_EXPORT QORPolyInterfClashContactOper : public QORPolyInterfClashOper {
  public:
   explicit QORPolyInterfClashContactOper(const QORTolerance& tolerance = QORGetDefaultTolerance())
@@ -29,7 +32,8 @@ class QOR_EXPORT QORPolyInterfClashContactOper : public QORPolyInterfClashOper {
   /// The two closest points.
   virtual HRESULT ComputeWitnessPoints(bool on) { return Set(_witnessPoints, on); }
   virtual bool IsComputingWitnessPoints() const { return _witnessPoints; }
-  /// Objects that cross are reported as touching.
+  /// Objects that cross are reported as touching, however deep they do. For slight penetrations only, see
+  /// SetContactAccuracyChooser.
   virtual HRESULT ComputeClashAsContact(bool on) { return Set(_clashAsContact, on); }
   virtual bool IsComputingClashAsContact() const { return _clashAsContact; }
   /// Two more runs, with all accuracies a tenth larger and a tenth smaller, give a warning for each pair
@@ -40,7 +44,8 @@ class QOR_EXPORT QORPolyInterfClashContactOper : public QORPolyInterfClashOper {
   /// meshes with normals of their own; for others it is always so.
   virtual HRESULT ComputeTopologicalContacts(bool on) { return Set(_topological, on); }
   virtual bool IsComputingTopologicalContacts() const { return _topological; }
-  /// Not owned; null for none.
+  /// Sets the accuracy of each body, and so the depth up to which a penetration is a contact. Not owned; null
+  /// for the sags.
   virtual HRESULT SetContactAccuracyChooser(AccuracyChooser* chooser) { return Set(_chooser, chooser); }
   virtual AccuracyChooser* GetContactAccuracyChooser() const { return _chooser; }
 
@@ -50,7 +55,7 @@ class QOR_EXPORT QORPolyInterfClashContactOper : public QORPolyInterfClashOper {
 
   HRESULT StandardRun() { return Run(GetAdditionalContactTolerance()); }
   HRESULT Run(double additionalContactTolerance);
-  /// The most that the chooser adds to the sag of an object of the set, which may be null.
+  /// The most that the chooser adds to the sag of an object of the set, which may be null: not a sag itself.
   double GetMaxSag(const QORBVHTreeSet* set, AccuracyChooser& chooser) const;
   /// How much farther than their boxes two objects can reach each other.
   double GetAdditionalContactTolerance() const;

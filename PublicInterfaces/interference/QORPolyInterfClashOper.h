@@ -14,12 +14,12 @@ class QOR_EXPORT QORPolyInterfClashOper : public QORPolyInterferenceOper {
   /// Which of the two objects a penetration vector moves out of the other.
   enum PenetrationVectorDirection : int { MoveSmallerObject = 0, MoveFirstObject = 1, MoveSecondObject = 2 };
   /// Chooses, from the sag of a body, the accuracy with which contacts with it are judged. Both are lengths
-  /// in the world, where a position may have scaled the body. Asked by several threads at once. It belongs to
-  /// QORPolyInterfClashContactOper.
+  /// in the world, where a position may have scaled the body. Asked by several threads at once. This operator
+  /// does not use it: it is for QORPolyInterfClashContactOper::SetContactAccuracyChooser.
   class AccuracyChooser {
    public:
     virtual ~AccuracyChooser() = default;
-    virtual double ChooseAccuracy(double accuracy) = 0;
+    virtual double ChooseAccuracy(double sag) = 0;
   };
 
   explicit QORPolyInterfClashOper(const QORTolerance& tolerance = QORGetDefaultTolerance())

@@ -421,6 +421,26 @@ TEST(Contacts, ChooserAndStability) {
   EXPECT_NEAR((onSecond - onFirst - QORMathVector(0, 0, 1)).Norm(), 0, 1e-12);
 }
 
+TEST(Contacts, WitnessesAreTheClosestPoints) {
+  // One of many pins stands on a large plate, and the others hover a little above it.
+  constexpr int NbPins = 8;
+  const double size = 1e4, gap = 5e-4, sag = 1e-2;
+  const BodyPtr plate = MakeBodyWithSag(Box({0, 0, -size}, {size, size, 0}), sag);
+  for (int standing = 0; standing < NbPins; ++standing) {
+    Soup pins;
+    for (int k = 0; k < NbPins; ++k) {
+      const double x = (k + 0.25) * size / NbPins, low = k == standing ? 0 : gap;
+      pins = Together({pins, Box({x, size / 4, low}, {x + size / 20, size / 2, size})});
+    }
+    Scene scene({plate, MakeBodyWithSag(pins, sag)});
+    QORPolyInterfClashContactOper oper;
+    oper.ComputeWitnessPoints(true);
+    QORMathPoint onPlate, onPin;
+    ASSERT_EQ(RunForOne<QORPolyContactInterf>(oper, scene).GetTwoPointsInContact(onPlate, onPin), S_OK);
+    EXPECT_NEAR(onPlate.DistanceTo(onPin), 0, gap / 100) << standing;
+  }
+}
+
 TEST(RefinedAreas, EqualTheirFormulas) {
   Scene stacked({MakeBody(Box({}, {10, 10, 5})), MakeBoxBody({7, 2, 5}, {12, 6, 9})}, Turn);
   QORPolyInterfClashContactOper contacts;

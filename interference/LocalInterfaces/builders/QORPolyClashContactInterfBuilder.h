@@ -25,9 +25,10 @@ class QORPolyClashContactInterfBuilder final : public Poly::Interferences::Clash
  private:
   Answer ProcessInputs(Tree& first, Tree& second) override;
   Answer ProcessPolyBodies(Body& first, Body& second) override;
-  void RecordSegment(const Triangle& first, const Triangle& second);
+  void RecordSegment(const Triangle& first, const Triangle& second, const TrianglePair& pair);
   bool WantsCloserPoints() const {
-    return _settings.contact.closestPoints && (!_closest || _closest->square > _scaledEpsilon);
+    return _settings.contact.closestPoints &&
+           (!_closest || _closest->square > _scaledEpsilon * _scaledEpsilon);
   }
 
   const bool _asksOnlyWhether;    ///< two objects touch: the first triangles that do decide all

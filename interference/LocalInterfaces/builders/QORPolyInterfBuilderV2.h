@@ -8,7 +8,7 @@
 
 /// Makes one record for each **region**: a group of pairs of triangles in which each pair is adjacent to the
 /// others on both objects. Clash records are held back until the end of the two trees, since they share their
-/// way out.
+/// way out. In the names of builders "V2" means this: one record for each region, not for each two objects.
 class QORPolyInterfBuilderV2 : public QORIPolyInterfBuilder {
  public:
   Answer EndProcessPolyBodies() override;

@@ -149,7 +149,8 @@ class QORIPolyInterfBuilder {
   static std::optional<Approach> FastTriangleContact(const TrianglePair& pair, double squareThreshold);
   static Segment GetClosestPoints(const TrianglePair& pair);
   /// Tests the pair with its corners pulled back along their accurate normals, by the accuracies of the
-  /// bodies. `square` is the squared distance of the two, where that has been measured.
+  /// bodies, and adds to `flags` what it shows; the contact is a clash once all are set. `square` is the
+  /// squared distance of the two, where that has been measured.
   void IsOffsetTrianglePairClashing(Triangle& first, Triangle& second, std::optional<double> square,
                                     OffsetFlags& flags);
 

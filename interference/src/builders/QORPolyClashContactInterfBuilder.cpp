@@ -22,8 +22,8 @@ Answer QORPolyClashContactInterfBuilder::ProcessPolyBodies(Body&, Body&) {
   return Answer::Enter;
 }
 
-void QORPolyClashContactInterfBuilder::RecordSegment(const Triangle& first, const Triangle& second) {
-  const TrianglePair pair(first, second);
+void QORPolyClashContactInterfBuilder::RecordSegment(const Triangle& first, const Triangle& second,
+                                                     const TrianglePair& pair) {
   std::optional<Segment> segment;
   if (!_settings.curves || (!_settings.areCurvesWhole && !_segments.empty()) ||
       !GetTriangleIntersectionSegment(pair, segment))
@@ -38,7 +38,7 @@ void QORPolyClashContactInterfBuilder::RecordSegment(const Triangle& first, cons
 Answer QORPolyClashContactInterfBuilder::DoProcessTriangles(Triangle& first, Triangle& second) {
   const TrianglePair pair(first, second);
   if (_isClashFound) {
-    RecordSegment(first, second);
+    RecordSegment(first, second, pair);
     return Answer::Continue;
   }
 
@@ -53,7 +53,7 @@ Answer QORPolyClashContactInterfBuilder::DoProcessTriangles(Triangle& first, Tri
   }
   _isContactFound = true;
   if (_asksOnlyWhether) return Answer::Stop;
-  if (square.value_or(0.0) < _scaledEpsilon) RecordSegment(first, second);
+  RecordSegment(first, second, pair);
 
   if (!_settings.clashAsContact) IsOffsetTrianglePairClashing(first, second, square, _flags);
   if (_flags.AreAllSet()) {

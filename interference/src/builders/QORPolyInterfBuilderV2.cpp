@@ -97,8 +97,7 @@ void QORPolyInterfBuilderV2::AddContact(Triangle& first, Triangle& second, const
   group.Offer(approach);
   if (_settings.detectsInclusion) _tester.RecordCouple(first, second);
   std::optional<Segment> segment;
-  if (_settings.curves && approach.square < _scaledEpsilon)
-    GetTriangleIntersectionSegment({first, second}, segment);
+  if (_settings.curves) GetTriangleIntersectionSegment({first, second}, segment);
   if (segment) group.segments.push_back(*segment);
 }
 
