@@ -62,7 +62,7 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
                           double limit = NoLimit) const;
   double L2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
   /// Returns the squared distance. With `useDistance` that is the problem's own one, if there is one and it
-  /// succeeds.
+  /// succeeds; in all other cases it is the plain one of `SquareL2Distance`.
   double SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance,
                         double limit = NoLimit) const;
   double Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;

@@ -11,7 +11,8 @@ class QORPolyPPParallelSegmentTester;
 /// Shortens a free path in place and keeps it free: drops positions that a straight segment can skip, cuts
 /// corners, and pulls positions beside short segments towards the middle of their neighbours. The ends and
 /// intermediate targets stay. Whatever happens, the path is never longer than before, and every new segment
-/// has passed the checker's test.
+/// has passed the checker's test. Lengths are those of the problem's own distance
+/// (`QORPolyPPConfigurationDistance`), if it has one, and not costs of the solver.
 class QOR_EXPORT QORPolyPPPathSmoothing {
  public:
   /// The checker must outlive this object. Set its step first, since that decides how small a change is still

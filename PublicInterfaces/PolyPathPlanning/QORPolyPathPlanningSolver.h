@@ -47,7 +47,9 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// From the share of extensions that got anywhere.
   enum DifficultyEvaluation { NotEvaluated = 0, VeryEasy, Easy, Medium, Hard, VeryHard };
 
-  /// What a move costs; the base takes its length. All threads of a run ask the same object at once.
+  /// What a move costs; the base takes its length. Derive from it to make some moves dearer, such as turns,
+  /// and set it with `SetRRTStarParameters`: only trees with `UseRRTStar` ask for costs. All threads of a run
+  /// ask the same object at once.
   class QOR_EXPORT QORPolyPPCostFunction : public QORPolyRefCounted {
    public:
     virtual double Cost(const QORPolyPPPosition& a, const QORPolyPPPosition& b);

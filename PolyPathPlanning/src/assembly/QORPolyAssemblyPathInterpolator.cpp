@@ -84,8 +84,9 @@ void QORPolyAssemblyPathInterpolator::SetMovingBox(const QORMathBox& box) {
   _movingBox = box;
   const QORMathVector half = box.GetDiagonal() / 2;
   if (!_rotationSpace) return;
+  // The radii only serve samplers, which turn lengths into angles by them. They are no weights of a distance.
   _rotationSpace->SetMaximumRadius(half.x, half.y, half.z);
-  // Translations need the radii, too: they share a distance with the rotations.
+  // Translations need them, too: a sample at a given distance shares it between shift and turn.
   const auto translations =
       dynamic_cast<QORPolyPPTopologicalSpaceR3*>(_space->GetListOfTopoSpaces().front().get());
   if (translations) translations->SetMaximumRadius(half.x, half.y, half.z);

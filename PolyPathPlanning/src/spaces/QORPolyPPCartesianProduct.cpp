@@ -7,8 +7,9 @@
 //
 // There are two distances. The plain one adds up the squares of what the factors say, so that a radian counts
 // as much as a millimetre. A problem may bring a distance of its own that knows better, such as how far the
-// points of a robot travel; it is asked where `useDistance` is true. Everything takes time in proportion to
-// the number of coordinates.
+// points of a part or a robot travel. Assemblies and robots do, so the plain one is only what is left to them
+// when their own one fails. `useDistance` asks for the problem's own one; without it the plain one answers.
+// Everything takes time in proportion to the number of coordinates.
 
 #include "QORPolyPPCartesianProduct.h"
 

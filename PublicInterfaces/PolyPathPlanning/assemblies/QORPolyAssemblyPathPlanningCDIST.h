@@ -8,9 +8,12 @@
 class QOR3DPointSetKDTree;
 class QORPolyAssemblyPathPlanning;
 
-/// The distance between two configurations of an assembly problem: the largest displacement of a point of the
+/// The configuration distance (CDIST) of an assembly problem: the largest displacement of a point of the
 /// moving part's box or, if the environment has QORPolyPPDISP_UseExactDISP, of one of its vertices. It fails
 /// for a problem without a moving part, and once the problem is gone.
+///
+/// So it decides how turning counts against shifting: a turn counts as the way by which it carries the part.
+/// That weight lies in `GetImage`, of which the distance is made unless it is that of the vertices.
 ///
 /// Vertices inside the convex hull of others are left out unless there is QORPolyPPDISP_UseAllPoints, and
 /// QORPolyPPDISP_UseNonRecursive searches them with a queue.
