@@ -40,7 +40,8 @@ class QOR_EXPORT QORPolyBodyDecimator {
   void DoProcessTextureLayer(unsigned char flag);
   void DoKeepTextureCoordinatesInsideCharts(unsigned char flag);
   /// The first layers of doubles of the faces, times their weights, count as further coordinates: where they
-  /// vary, triangles stay. More than two make the first step fail with E_INVALIDARG.
+  /// vary, triangles stay. They tie no vertex to a place. More than two make the first step fail with
+  /// E_INVALIDARG.
   void DoProcessConstraints(unsigned count, const double* weights);
   /// First joins the boundaries that have exactly the same positions.
   void DoStitching(unsigned char flag);
@@ -50,8 +51,9 @@ class QOR_EXPORT QORPolyBodyDecimator {
   /// Checks the result and removes the slivers that cross. The tolerance has to outlive the run. When
   /// crossings are left, `Finalize` answers S_FALSE; `Run` does not tell.
   void DoCheckForSelfIntersections(unsigned char flag, const QORTolerance* tolerance);
-  /// Off, unless the environment has "UseNewQORPolyBodyDecimator": `Finalize` does all the work, on one
-  /// frame, by the deviations and the frozen boundary alone, and tells no observer. `Step` then does nothing.
+  /// On by default. Without it, unless the environment has "UseNewQORPolyBodyDecimator", `Finalize` does all
+  /// the work, on one frame, by the deviations and the frozen boundary alone, and tells no observer. `Step`
+  /// then does nothing.
   void DoUseNewDecimation(unsigned char flag);
   /// That frame, from 1.
   void SelectFrame(unsigned frame);

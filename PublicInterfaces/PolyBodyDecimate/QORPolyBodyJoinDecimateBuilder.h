@@ -91,6 +91,7 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilder : public QORPolyBodyJoinDecimate
 
  private:
   void InitializedAddPolyBodyParameter();
+  /// Hands the present parameters to the decimator and tells the observer, before each step anew.
   void InitializedStepParameter();
   void CreateBarGraph();
   HRESULT Stitch();

@@ -22,7 +22,8 @@ class QORPolyBodyBarGraphTargetPercentageObserver;
 /// the lines of free borders and knife edges, which these planes alone would not hold. The **cost** of a bar
 /// is that sum for both its nodes, at the **placement** of the node that is left. Edges of the body and cuts
 /// add nothing to the cost: they restrict the placement, or refuse the bar, as boundaries do as well. The
-/// weighted values of up to two **constraint** layers count as further coordinates.
+/// weighted values of up to two **constraint** layers count as further coordinates; they do not bind a node
+/// to any place, as a `Restriction` does.
 class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin {
  public:
   /// Read by `Initialize` and by each step.
@@ -57,6 +58,8 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   HRESULT CollapseBar(int bar) override;
   HRESULT Release() override;
   HRESULT GetMergeNodes(int bar, int& kept, int& removed) override;
+  /// Moves the kept node to its placement. The graph calls this, through the observer below, while
+  /// `CollapseBar` runs and before it joins the two nodes.
   HRESULT PrepareToMergeNodes(int kept, int removed) override;
   HRESULT ReactToMergeNodes(int, int) override { return S_OK; }
   HRESULT PrepareToRemoveBar(int bar) override;
@@ -88,7 +91,7 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
     Point solution = {};  ///< when it is solved
     /// What the choices `KeptNode` to `Midpoint` cost, where they are allowed beside the one that was made.
     std::array<double, 3> candidates = {Refusal, Refusal, Refusal};
-    /// Takes the cheapest of them.
+    /// Takes the cheapest of them; of equal ones the midpoint, then the removed node.
     void ChooseCandidate();
   };
   /// All that is kept for one frame.

@@ -1,3 +1,7 @@
+// Lays the nearly flat regions of a body into planes that it finds itself, for viewing from afar: `Run` shows
+// the stages. It has nothing to do with the decimation in `PolyBodyDecimate/src`, which decides there where
+// vertices may move.
+
 #include "QORPolyBodyPlaneSimplifier.h"
 
 #include <algorithm>

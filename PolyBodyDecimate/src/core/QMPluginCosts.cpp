@@ -1,4 +1,5 @@
-// What the collapse of a bar costs, and where it leaves the node.
+// What the collapse of a bar costs, and where it leaves the node. `GetRestriction` says where the node may
+// lie, and `Place` finds the cheapest place there. The node moves later, in `PrepareToMergeNodes`.
 
 #include <algorithm>
 #include <cmath>
@@ -26,6 +27,13 @@ bool IsFolded(const QORMathPoint& a, const QORMathPoint& c, const QORMathPoint& 
   if (limit == 0 || limit * product < 0) return product < 0;
   const double bound = limit * limit * first.SquareNorm() * second.SquareNorm();
   return limit > 0 ? bound > product * product : product * product > bound;
+}
+
+/// Returns what is left where both restrictions hold: the stricter one, and nothing if each holds the node at
+/// another end.
+Graph::Restriction JoinRestrictions(Graph::Restriction a, Graph::Restriction b) {
+  const auto [stricter, other] = std::minmax({a, b});
+  return stricter == Graph::AtKept && other == Graph::AtRemoved ? Graph::Refused : stricter;
 }
 
 }  // namespace
@@ -84,14 +92,9 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
   if (settings.mergeEdgeBars) {
     static const double foldedFlat = std::cos(QORPI - QORGetDefaultTolerance().GetAngularTolerance());
     const Graph::Restriction byFolds = GetFeatureRestriction(collapse, foldedFlat, true);
-    if (!_graph->IsBoundaryBar(bar)) {
-      if (!_graph->IsBoundaryNode(kept)) return byFolds;
-      return byFolds == Graph::Refused || byFolds == Graph::AtRemoved ? Graph::Refused : Graph::AtKept;
-    }
-    const Graph::Restriction byBoundary = _graph->GetBoundaryRestriction(kept, removed, bar);
-    const bool contradict = (byBoundary == Graph::AtKept && byFolds == Graph::AtRemoved) ||
-                            (byBoundary == Graph::AtRemoved && byFolds == Graph::AtKept);
-    return contradict ? Graph::Refused : std::min(byFolds, byBoundary);
+    if (_graph->IsBoundaryBar(bar))
+      return JoinRestrictions(byFolds, _graph->GetBoundaryRestriction(kept, removed, bar));
+    return _graph->IsBoundaryNode(kept) ? JoinRestrictions(byFolds, Graph::AtKept) : byFolds;
   }
 
   const bool isOnCurve = _graph->IsEdgeBar(bar) || _graph->IsBoundaryBar(bar);
@@ -100,9 +103,8 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
       settings.allowVertexMerge ? Graph::Anywhere : _graph->GetTextureRestriction(kept, removed, bar);
   const bool keptStays =
       isOnCurve ? type == Graph::Vertex : type != Graph::Face || _graph->IsBoundaryNode(kept);
-  if (keptStays)
-    return byCuts == Graph::Refused || byCuts == Graph::AtRemoved ? Graph::Refused : Graph::AtKept;
-  return isOnCurve ? std::min(byCuts, Graph::OnBar) : byCuts;
+  if (keptStays) return JoinRestrictions(byCuts, Graph::AtKept);
+  return isOnCurve ? JoinRestrictions(byCuts, Graph::OnBar) : byCuts;
 }
 
 /// A node at which two triangles are folded beyond the limit has to stay, unless they are those of the bar.
@@ -170,7 +172,7 @@ void Plugin::Placement::ChooseCandidate() {
 Plugin::Placement Plugin::SolvePlacement(const Collapse& collapse) const {
   Placement placement;
   if (FAILED(_solver->Solve(placement.solution.data(), nullptr)))
-    return Place(collapse, std::min(GetFeatureRestriction(collapse, 0, false), Graph::OnBar));
+    return Place(collapse, JoinRestrictions(GetFeatureRestriction(collapse, 0, false), Graph::OnBar));
 
   const QORMathPoint solved = GetPosition(collapse, placement);
   const auto isFar = [&](int node) {

@@ -14,15 +14,15 @@
 /// between two triangles and for each piece of a wire. Where more than two triangles meet, several bars join
 /// the same two nodes. `QORPolyBodyBarGraphBuilder` fills it, `QORPolyBodyBarGraphBodyBuilder` reads it out.
 ///
-/// - A **cell**, or tag, is a number from 1 that stands for a face, an edge or a vertex. Edge bars and edge
-/// or
-///   vertex nodes may have the cell 0: they are features that no body has had yet.
+/// - A **cell**, or tag, is a number from 1 that stands for a face, an edge or a vertex. Bars of the type
+///   `Edge`, and nodes of the types `Edge` and `Vertex`, may have the cell 0: they are features that no body
+///   has had yet.
 /// - The side (node, bar) is also the **corner** of its triangle at that node, between the bar and the one
 ///   before it in the fan. It holds a face and a surface vertex. A side has a face exactly when there is such
 ///   a bar before it.
 /// - A face bar is **cut** when its two triangles have different surface vertices at one of its ends, as
-/// along
-///   the seam of a texture.
+///   along the seam of a texture.
+/// - A bar is **frozen** when it lies on a boundary that has to stay. Frozen meshes are something else.
 /// - Each **frame**, from 0, has its own positions and data.
 ///
 /// Nodes and bars given to the accessors have to be valid, and a bar has to end at the node given with it.
@@ -179,7 +179,7 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
   Type GetForcedNodeType(int node) const { return Type(_nodeData[node].forced); }
   Type GetForcedBarType(int bar) const { return _barData[bar].isFrozen ? Frozen : GetBarType(bar); }
 
-  /// Where the node may lie that is left when a bar collapses.
+  /// Where the node may lie that is left when a bar collapses; what leaves less freedom comes first.
   enum Restriction { Refused = -1, AtKept = 0, AtRemoved = 1, OnBar = 2, Anywhere = 3 };
   /// So that the boundary keeps its shape.
   Restriction GetBoundaryRestriction(int kept, int removed, int bar) const;
