@@ -11,7 +11,7 @@ namespace Poly {
 QOR_EXPORT HRESULT MergeEdges(QORPolyBody& body, QORPolyVertex* vertex);
 
 /// Makes one face of the two beside an edge. E_INVALIDARG unless there are exactly two, E_FAIL when they
-/// bound different volumes; then nothing was changed.
+/// bound different volumes; then nothing was changed. The face has a new mesh, which can be edited.
 QOR_EXPORT HRESULT MergeFaces(QORPolyBody& body, QORPolyEdge* edge);
 
 /// Also takes two faces without a common edge; 1 when there is no second face.

@@ -1,3 +1,5 @@
+// Booleans of plain solids do without an overlay: `BuildBody` in `GriddedBooleanBody.cpp` makes their faces.
+
 #include "QORPolyOverlayBodyBuilder.h"
 
 #include <algorithm>

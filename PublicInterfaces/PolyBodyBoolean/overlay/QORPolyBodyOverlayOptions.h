@@ -143,7 +143,7 @@ class QOR_EXPORT QORPolyBodyOverlayOptions {
   void SetDiagnosis(QORPolyBodyOverlayDiagnosis* diagnosis) { _diagnosis = diagnosis; }
 
  protected:
-  /// The bits 0x800 and 0x1000 are left to the options of the boolean.
+  /// A new one takes 0x20 or follows the last: QORPolyBodyBooleanOptions has the bits 0x800 and 0x1000.
   enum Flag : unsigned {
     TolerantFlag = 0x1,
     PreprocessingFlag = 0x2,

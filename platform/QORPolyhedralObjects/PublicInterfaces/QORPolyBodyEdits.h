@@ -67,7 +67,7 @@ QOR_EXPORT HRESULT Merge(QORPolyBody& body, QORPolyVertex* kept, QORPolyVertex* 
 /// Joins the second face to the first, which gets its triangles, edges and vertices. The edges between them
 /// go, and so do vertices that no edge needs any more. On success the second face is deleted and the pointer
 /// null. Refused, with nothing changed, when they bound different volumes, or when no edge lies between these
-/// two faces alone and they must not lie apart.
+/// two faces alone and they must not lie apart. The first face then has a new mesh, which can be edited.
 QOR_EXPORT HRESULT MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged,
                               bool mayLieApart = false);
 

@@ -5,6 +5,9 @@
 // An edge of an operand stays if the same two faces meet along all of it as before, and one of them is whole.
 // All others are traced anew, along the border bars: those on which triangles of different records meet.
 // "Points" are the vertices of the result's mesh; "vertices" are those of a face's own mesh.
+//
+// Results of an overlay get their faces and edges from `QORPolyOverlayBodyBuilder` instead. A request may be
+// answered by either, so a change of what becomes a face or an edge has to be made in both.
 
 #include <algorithm>
 #include <cmath>

@@ -18,8 +18,8 @@ using namespace PolyOverlay;
 
 namespace {
 
-/// The two vertices of a merge in one face.
-struct FaceMerge {
+/// The two vertices of a merge as one face has them. The face itself merges with no other.
+struct VertexMergeInFace {
   QORPolyOverlayFace* face;
   int kept, removed;
   QORRawCollint neighbors;  ///< of the removed vertex, before the merge
@@ -89,7 +89,7 @@ HRESULT SettleMergedTriangles(QORPolyOverlayFace& face, int vertex, EditJournal&
 }
 
 /// Removes the vertices inside the face that the merge has left without a triangle.
-HRESULT RemoveBareVertices(const FaceMerge& merge) {
+HRESULT RemoveBareVertices(const VertexMergeInFace& merge) {
   QORPolyMeshImpl& mesh = *merge.face->mesh;
   HRESULT result = mesh.IsVertex(merge.removed) ? mesh.RemoveVertex(merge.removed) : S_OK;
   QORRawCollint triangles;
@@ -112,14 +112,14 @@ HRESULT RemoveBareVertices(const FaceMerge& merge) {
 HRESULT MergeVertices(const Merge& merge) {
   QORPolyOverlayEdge* const edge = merge.cell->AsEdge();
   if (edge ? !edge->MakeEditable() : !merge.cell->AsFace()->RebuildEditableMesh()) return E_FAIL;
-  std::vector<FaceMerge> faces;
+  std::vector<VertexMergeInFace> faces;
   if (edge)
     ForEachEdgeLine(*edge, [&](QORPolyOverlayFace* face, const QORPolySurfaceVertexLine& line) {
       faces.push_back({face, line.GetSurfaceVertex(merge.kept), line.GetSurfaceVertex(merge.removed), {}});
     });
   else
     faces.push_back({merge.cell->AsFace(), merge.kept, merge.removed, {}});
-  for (FaceMerge& inFace : faces)
+  for (VertexMergeInFace& inFace : faces)
     inFace.face->mesh->GetVertexNeighborsOfVertex(inFace.removed, inFace.neighbors);
 
   QORPolyBodyOverlay& overlay = merge.cell->GetOverlay();
@@ -128,7 +128,7 @@ HRESULT MergeVertices(const Merge& merge) {
     // The body refuses, before anything changes, where two edges would come to lie on each other.
     return FAILED(edge->curve->MergeVertices(merge.kept, merge.removed)) ? E_NOTIMPL : S_OK;
   });
-  for (const FaceMerge& inFace : faces) {
+  for (const VertexMergeInFace& inFace : faces) {
     if (FAILED(result)) break;
     result = RunInJournal(overlay, [&](EditJournal& journal) {
       return SettleMergedTriangles(*inFace.face, inFace.kept, journal);

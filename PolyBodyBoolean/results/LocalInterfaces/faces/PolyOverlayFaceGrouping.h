@@ -11,6 +11,8 @@ namespace PolyOverlay {
 /// of the triangles, or two that run along it in the same direction. Such bars and the borders between the
 /// groups get segments, so that the result has edges there.
 ///
+/// This only splits faces: it never joins triangles of two faces.
+///
 /// Only bars whose ends have tips or lie on edges are looked at. S_FALSE, and nothing changes, when all of
 /// them are manifold.
 HRESULT GroupAtNonManifoldBars(QORPolyOverlayFace* face,
