@@ -33,7 +33,7 @@
 
 namespace Poly::GriddedBoolean {
 
-std::vector<int> BarTriangles::GetRecords(int a, int b) const {
+std::vector<int> MeetingTriangles::GetRecords(int a, int b) const {
   std::vector<int> around;
   ForEach(a, b, [&](int triangle) { around.push_back(_records.origins[triangle]); });
   std::sort(around.begin(), around.end());
@@ -61,7 +61,7 @@ struct EdgeRecord {
 
 class BodyBuilder {
  public:
-  BodyBuilder(Records& records, const BarTriangles& bars, QORPolyBodyNaryObserver* observer)
+  BodyBuilder(Records& records, const MeetingTriangles& bars, QORPolyBodyNaryObserver* observer)
       : _records(records), _bars(bars), _observer(observer) {
     const QORPolyBody& a = *records.bodies[0];
     const QORPolyBody& b = *records.bodies[1];
@@ -168,7 +168,7 @@ class BodyBuilder {
   }
 
   Records& _records;
-  const BarTriangles& _bars;
+  const MeetingTriangles& _bars;
   QORPolyBodyNaryObserver* _observer;
   zul::SharedPtr<QORPolyBody> _body;
   /// By point: whether it has triangles of both operands, or of a face that is not whole. Bars between other
@@ -765,7 +765,7 @@ void BodyBuilder::Remember() {
 
 }  // namespace
 
-zul::SharedPtr<QORPolyBody> BuildBody(Records& records, const BarTriangles& bars,
+zul::SharedPtr<QORPolyBody> BuildBody(Records& records, const MeetingTriangles& bars,
                                       QORPolyBodyNaryObserver* observer) {
   return BodyBuilder(records, bars, observer).Run();
 }

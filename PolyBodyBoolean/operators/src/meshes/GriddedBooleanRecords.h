@@ -52,9 +52,9 @@ struct Records {
 };
 
 /// Tells which triangles meet at the points and bars of the result's mesh.
-class BarTriangles {
+class MeetingTriangles {
  public:
-  explicit BarTriangles(const Records& records)
+  explicit MeetingTriangles(const Records& records)
       : _records(records), _rows(records.corners, records.mesh->GetMaxVertexIndex()) {}
 
   template <class Visit>
@@ -76,7 +76,7 @@ class BarTriangles {
 };
 
 /// Makes the faces, edges, vertices and volumes. Failures are thrown as ExceptionHR.
-zul::SharedPtr<QORPolyBody> BuildBody(Records& records, const BarTriangles& bars,
+zul::SharedPtr<QORPolyBody> BuildBody(Records& records, const MeetingTriangles& bars,
                                       QORPolyBodyNaryObserver* observer);
 
 }  // namespace Poly::GriddedBoolean

@@ -115,7 +115,7 @@ std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPol
 /// Gives every connected piece of a face but the first a record of its own. A piece ends where more than two
 /// triangles meet, and never has two of them on the same side of a bar. `pieces` is by triangle, and gets the
 /// places of the records, counted from 1.
-void SplitIntoPieces(Records& records, const BarTriangles& bars, const std::vector<int>& sides, int place,
+void SplitIntoPieces(Records& records, const MeetingTriangles& bars, const std::vector<int>& sides, int place,
                      std::vector<int>& pieces, QORPolyBodyGriddedBoolean::FaceSplitListener* listener) {
   std::vector<int> seeds = std::exchange(records.faces[place].triangles, {});
   int current = -1;
@@ -174,7 +174,7 @@ void SplitIntoPieces(Records& records, const BarTriangles& bars, const std::vect
 }
 
 /// Each bar is run through as often one way as the other.
-bool IsClosed(const Records& records, const BarTriangles& bars) {
+bool IsClosed(const Records& records, const MeetingTriangles& bars) {
   return std::ranges::all_of(records.corners, [&](const std::array<int, 3>& own) {
     for (int k = 0; k < 3; ++k) {
       const int a = own[k], b = own[(k + 1) % 3];
@@ -240,7 +240,7 @@ bool HaveFlatFacesCutEachOther(const Boolean3D::Boundary& boundary,
 
 /// Returns true if triangles of two faces are folded onto each other but for rounding. So are the two sides
 /// of a film, which stays where solids are cut along faces in one plane, or touch there.
-bool HasFilm(const Records& records, const BarTriangles& bars) {
+bool HasFilm(const Records& records, const MeetingTriangles& bars) {
   const auto getPosition = [&](int point) {
     QORMathPoint position;
     ThrowIfFailed(records.mesh->GetVertexPosition(point, position));
@@ -368,7 +368,7 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
   operands.CopyMeshes(*records.flat[0]->mesh, nullptr, *records.flat[1]->mesh, secondToFirst.get());
   operands.SetFaces(AddFaceRecords(records));
   std::vector<int> sides;
-  std::optional<BarTriangles> bars;
+  std::optional<MeetingTriangles> bars;
   Pipeline pipeline(operands, 0.0, Poly::AllThreads);
   pipeline.Combine(
       *Pipeline::NewRule(operation),
