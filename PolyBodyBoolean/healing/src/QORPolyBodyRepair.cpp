@@ -33,12 +33,11 @@
 
 using HealingOptions = QORPolyBodyHealingWithOverlayOptions;
 using Poly::HWO::GetResolution;
+using Poly::HWO::RoundingOfFiles;
 
 namespace {
 
 constexpr int Skin = 2, Solid = 3;
-/// How far the points of a file may be off, as a share of its size: many have seven digits.
-constexpr double RoundingOfFiles = 1e-6;
 /// The solid lacks nothing, but has vertices that are closer together than the resolution.
 constexpr HRESULT HasCloseVertices = 2;
 

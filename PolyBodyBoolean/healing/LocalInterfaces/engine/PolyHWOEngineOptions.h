@@ -32,8 +32,11 @@ QORPolyBodyHealingWithOverlayOptions* GetHealingOptions(const QORPolyBodyOverlay
 /// False for such an overlay.
 bool IsHealingChangeActive(const QORPolyBodyOverlay& overlay, PolyOverlay::HWOLevel change);
 
-/// How far the points of a body may be off, as a share of its size: many files give six digits.
-inline constexpr double RoundingOfFiles = 1e-5;
+/// How far the points of a body may be off, as a share of its size: many files give six digits, and those
+/// that hold floats at least seven.
+inline constexpr double RoundingOfFiles = 1e-5, RoundingOfFloats = 1e-7;
+/// How far a computed point may be off, as a share of its largest coordinate.
+inline constexpr double RoundingOfDoubles = 1e-15;
 
 /// The distance within which the basic contact mode takes two points for one.
 double GetLengthTolerance(const QORPolyBodyOverlayOptions& options);

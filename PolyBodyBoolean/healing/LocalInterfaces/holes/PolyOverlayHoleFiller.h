@@ -9,6 +9,9 @@
 
 namespace PolyOverlay {
 
+/// A fill may double the sheet that has its border only if their areas differ by less than this factor.
+inline constexpr double SimilarAreas = 1.1;
+
 /// Fills holes of an overlay into one mesh, and leaves it to the caller to tie that to the overlay. Fills
 /// that are too large, or that would only double a sheet, are dropped. Two fills that have a tip in common
 /// share its vertex.

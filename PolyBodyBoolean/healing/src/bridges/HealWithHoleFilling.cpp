@@ -319,7 +319,8 @@ HRESULT HealWithHoleFilling::Run(std::span<const QORPolyIndexLinkedList> borders
   const std::set<Triangle> idle = GetIdleTriangles(overlay);
   for (HoleGroup& group : groups) group.TakeRegionsOutOfPlay(fillTolerance);
   // Solids with common walls are cut, and so is whatever else touches there.
-  const double rounding = 1e-6 * overlayingTolerance;
+  constexpr double WidthOfContact = 1e-6;  // in tolerances: nobody asks for a bridge over so little
+  const double rounding = WidthOfContact * overlayingTolerance;
   const bool hasCommonWalls = !hasRims && std::ranges::any_of(groups, [&](const HoleGroup& group) {
     return group.HasContact(3, rounding);
   });

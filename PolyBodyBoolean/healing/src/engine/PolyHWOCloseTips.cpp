@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdint>
 
+#include "PolyHWOEngineOptions.h"
 #include "PolyIndexLoops.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
@@ -113,8 +114,7 @@ std::vector<Tip> CollectCloseTips(const QORPolyBodyOverlay& overlay, double dist
     double& most = farthest[i / Poly::IndexGrain];
     most = std::max(most, position.DistanceTo(QORMathPoint()));
   });
-  constexpr double Rounding = 1e-15;
-  const double reach = distance + Rounding * *std::max_element(farthest.begin(), farthest.end());
+  const double reach = distance + RoundingOfDoubles * *std::max_element(farthest.begin(), farthest.end());
   if (!std::isnormal(reach)) return tips;
 
   CellCounts counts(tips.size(), reach, mode);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "PolyHWOContacts.h"
+#include "PolyHWOEngineOptions.h"
 #include "PolyOverlayDebugLine.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDebug.h"
@@ -136,9 +137,8 @@ Impl::RunPtr Impl::End(RunPtr run, HealingAttempt attempt, int stage) {
 /// or leave films. Where a bridge was needed but has failed, the solids stay apart. An open surface would get
 /// lids in its gaps.
 Impl::RunPtr Impl::HealWithoutBridges(RunPtr bridged) {
-  constexpr double Rounding = 1e-7;  // as a share of the size
   const double tolerance = _options.GetOverlayingTolerance(),
-               rounding = Rounding * bridged->GetOverlay()->GetBox().GetDiagonal().Norm();
+               rounding = RoundingOfFloats * bridged->GetOverlay()->GetBox().GetDiagonal().Norm();
   const bool mayHaveGaps = bridged->GetFindings().mayHaveGaps;
   bridged.reset();
   RunPtr run = Attempt(

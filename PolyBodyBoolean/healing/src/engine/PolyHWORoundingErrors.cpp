@@ -9,6 +9,7 @@
 
 #include "PolyDisjointSets.h"
 #include "PolyHWOContacts.h"
+#include "PolyHWOEngineOptions.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
@@ -95,7 +96,7 @@ bool HasOnlyRoundingErrors(QORPolyBodyOverlay& overlay) {
   if (!IsOverlayClosed(overlay) || FAILED(FindExactContacts(overlay, contacts)) ||
       std::ranges::none_of(contacts, BringsNewPoint))
     return false;
-  constexpr double Width = 1e-12, Rounding = 1e-15;  // as shares of the largest coordinates
+  constexpr double Width = 1000 * RoundingOfDoubles;  // It adds up when a body passes many operations.
   const QORMathPoint origin;
   const double reach =
       std::max(overlay.GetBox().GetLow().DistanceTo(origin), overlay.GetBox().GetHigh().DistanceTo(origin));
@@ -104,7 +105,7 @@ bool HasOnlyRoundingErrors(QORPolyBodyOverlay& overlay) {
     for (const int side : {0, 1})
       if (FAILED(GetTrianglePositions(overlay, contact.sides[side].GetTriangle(), corners[side].data())))
         return false;
-    return MeetAtBordersOnly(corners[0], corners[1], Width * reach, Rounding * reach);
+    return MeetAtBordersOnly(corners[0], corners[1], Width * reach, RoundingOfDoubles * reach);
   };
   return std::ranges::all_of(contacts, isRounding) && AreOnOneSurface(overlay, contacts);
 }

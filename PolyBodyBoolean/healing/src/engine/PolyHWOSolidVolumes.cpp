@@ -14,6 +14,7 @@
 
 #include "PolyHWOEngineOptions.h"
 #include "PolyHWOSpacePartition.h"
+#include "PolyOverlayHoleFiller.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayShapes.h"
@@ -163,7 +164,7 @@ class SolidVolumes::Walls {
 
   /// Returns true for a nearly flat sheet that has got a lid over its own border. It bounds nothing.
   static bool IsSheetWithLid(const Wall& wall, double volume) {
-    constexpr double SimilarAreas = 1.1, Flat = 1e-3;  // as a share of the width
+    constexpr double Flat = 1e-3;  // the thickness over the width
     return wall.given < SimilarAreas * wall.silent && volume < Flat * std::pow(wall.silent, 1.5);
   }
 
@@ -358,8 +359,6 @@ class SolidVolumes::Walls {
     for (std::size_t i = 0; i < _spaces.size(); ++i)
       if (IsFilm(i) && besides[i][0] != besides[i][1]) _numbers[i] = besides[i][1];
   }
-
-  static constexpr double RoundingOfFloats = 1e-7;  ///< as a share of the size
 
   const SolidVolumes& _owner;
   std::span<const unsigned> _lids;

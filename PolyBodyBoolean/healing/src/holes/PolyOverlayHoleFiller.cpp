@@ -20,9 +20,6 @@ namespace PolyOverlay {
 
 namespace {
 
-/// A fill is compared with the sheet that has its border only if their areas differ by less than this factor.
-constexpr double SimilarAreas = 1.1;
-
 double GetArea(const QORPolyMeshImpl& mesh) {
   double area = 0;
   for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
