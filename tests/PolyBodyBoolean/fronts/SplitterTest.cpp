@@ -12,6 +12,8 @@
 #include "Origins.h"
 #include "Overlays.h"
 #include "PolyThreadLimit.h"
+#include "QORMathConstants.h"
+#include "QORMathLine.h"
 #include "QORPolyBodyNarySplitter.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodySplitter.h"
@@ -336,7 +338,10 @@ TEST(Splitter, PiecesOfACurvedSolidAddUpWithAnyNumberOfThreads) {
   for (int run = 0; run < test::Cases(8); ++run) {
     const test::Soup solid = test::RandomPolyhedron(random, 3);
     const BodyPtr body = test::MakeBody(solid);
-    const BodyPtr sheet = test::MakeSheet(test::Moved(test::Square(9), test::RandomMotion(random)));
+    // Through the middle of the solid, so that the sheet always parts it.
+    const QORMathLine axis(QORMathPoint(), QORMathPoint(1, test::Uniform(random, -1, 1), 0.5));
+    const QORMathTransformation turn(test::Uniform(random, 0, QOR2PI), axis);
+    const BodyPtr sheet = test::MakeSheet(test::Moved(test::Square(9), turn));
     Splitter splitter;
     splitter.SetOptions(OptionsAt(Levels[run % 4]));
     splitter.AddOperand(*body);
