@@ -60,8 +60,8 @@ class QOR_EXPORT QORPolyBodyStitcher {
   HRESULT Finalize(QORPolyBody*& result, OutputCellObserver* observer = nullptr);
   /// The body as it is now; nothing is stitched.
   HRESULT BuildPolyBody(QORPolyBody*& result, OutputCellObserver* observer = nullptr);
-  /// All stages. Where they leave borders, the bodies are stitched again in smaller steps, and the result
-  /// with less open border counts.
+  /// All stages. Where they leave borders or lose triangles, the bodies are stitched again in smaller steps,
+  /// and the better result counts.
   HRESULT Run(QORPolyBody*& result, OutputCellObserver* observer = nullptr);
   /// The same; null after a failure.
   zul::SharedPtr<QORPolyBody> Run(OutputCellObserver* observer = nullptr);

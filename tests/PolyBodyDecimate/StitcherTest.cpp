@@ -264,6 +264,25 @@ TEST(Stitcher, ShellsFaceAsMostOfTheirTrianglesDid) {
   }
 }
 
+TEST(Stitcher, BarsShorterThanTheToleranceDoNotCollapseWhereACrackCloses) {
+  constexpr int Corners = 100;  // 0.06 apart
+  Soup drum = test::Prism(test::RegularPolygon(Corners, 1), 0, 1);
+  const double volume = test::Volume(drum);
+  // The lid has a rim of its own, a little higher.
+  for (int i = 0; i < Corners; ++i)
+    drum.points.push_back(drum.points[Corners + i] + QORMathVector(0, 0, 0.01));
+  for (auto& corners : drum.triangles)
+    if (std::ranges::all_of(corners, [](int corner) { return corner >= Corners; }))
+      for (int& corner : corners) corner += Corners;
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(0.1);
+  stitcher.AddPolyBody(*test::MakeBody(drum));
+  const Body sewn = stitcher.Run();
+  test::ExpectSolid(*sewn, 2);
+  EXPECT_NEAR(test::Volume(test::ToSoup(*sewn)), volume * 1.005,
+              volume * 0.0051);  // with the crack or without
+}
+
 /// Around the sides of a wall between two solids, four triangles meet. Any two triangles face the wrong way.
 TEST(Stitcher, TrianglesBesideACommonWallTurnBack) {
   const Soup box = test::Box({0, 0, 0}, {2, 2, 2});

@@ -39,6 +39,12 @@ double GetOpenLength(const Graph& graph) {
   return length;
 }
 
+int CountTriangles(const Graph& graph) {
+  int count = 0;
+  graph.ForEachTriangle([&](const Graph::Triangle&) { ++count; });
+  return count;
+}
+
 }  // namespace
 
 HRESULT Snapper::Begin(Graph& graph, double tolerance, double insideTolerance) {
@@ -83,8 +89,11 @@ HRESULT Snapper::StitchStep(Graph& graph, StepKind kind, double tolerance, bool 
 /// Within a face, a thin triangle at the border looks like a crack. So the safer steps go first, and leave as
 /// little border as they can to the later ones.
 void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Graph& stitched) {
-  double open = tolerance > 0 ? GetOpenLength(stitched) : 0;
-  if (open == 0) return;
+  if (tolerance == 0) return;
+  double open = GetOpenLength(stitched);
+  // Closing cracks takes no triangle away, but bars that are shorter than the tolerance may have collapsed.
+  int nbTriangles = CountTriangles(stitched);
+  if (open == 0 && nbTriangles >= CountTriangles(given)) return;
   constexpr double RoundingShare = 1e-3;  // Cracks that rounding has left are narrower, in tolerances.
   const std::pair<StepKind, double> steps[] = {{BetweenFaces, tolerance},
                                                {HoleByHole, RoundingShare * tolerance},
@@ -94,8 +103,10 @@ void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Gra
   for (const auto& [kind, width] : steps) {
     if (FAILED(StitchStep(graph, kind, width, flip))) return;
     const double left = GetOpenLength(graph);
-    if (left >= open || (kind == Collapse && left > 0)) continue;
+    const int nbLeft = CountTriangles(graph);
+    if (std::pair(left, -nbLeft) >= std::pair(open, -nbTriangles) || (kind == Collapse && left > 0)) continue;
     open = left;
+    nbTriangles = nbLeft;
     stitched = graph;
     // Not before: until the walls around it are closed, a cavity looks like a solid that is inside out.
     GraphStitcher(flip).TurnOutwards(stitched);
