@@ -121,7 +121,6 @@ class BlockSupplier::BarBlockBuilder {
   void RoundClosed();
   /// Takes the caps out of the block and notes them in `_caps`, unless the arcs interfere.
   bool CaptureEndArcs();
-  bool AreArcsApart() const;
   /// Takes the flanks of the block out, to be walls that may cancel those of the prisms.
   void MoveBaseQuads();
   void WriteWithRibbons();

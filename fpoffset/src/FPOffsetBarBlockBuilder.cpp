@@ -18,31 +18,6 @@ namespace Poly::FPOffset {
 
 namespace {
 
-/// The arc at one end of a bar.
-struct EndArc {
-  QORMathPoint center;
-  QORMathVector first, second;  ///< from the centre to its ends
-
-  QORMathVector GetNormal() const { return (first ^ second).Normalized(); }
-
-  /// Whether the arc, at that radius and with its ends drawn out to twice as far, meets a line in its plane.
-  bool Meets(const QORMathPoint& origin, const QORMathVector& along, double radius) const {
-    const QORMathVector normal = GetNormal(), across = normal ^ along;
-    const double height = (center - origin) * across;
-    for (const QORMathVector& end : {first, second}) {
-      const double rise = radius * (end.Normalized() * across);
-      if ((height + 2 * rise) * (height + rise) <= 0) return true;
-    }
-    if (std::abs(height) > radius) return false;
-    const double half = std::sqrt(radius * radius - height * height);
-    for (const double offset : {-half, half}) {
-      const QORMathVector toLine = offset * along - height * across;
-      if ((first ^ toLine) * normal >= 0 && (second ^ toLine) * normal <= 0) return true;
-    }
-    return false;
-  }
-};
-
 bool Contains(const std::vector<int>& side, int vertex) {
   return std::binary_search(side.begin(), side.end(), vertex);
 }
@@ -190,11 +165,8 @@ bool BlockSupplier::BarBlockBuilder::CaptureEndArcs() {
     // The hull around a short bar may lie across an end that is bent.
     if (_sides[end].size() > 1 && caps.size() == nbBefore) return false;
   }
-  if (caps.size() > 1) {
-    const bool isDegenerate =
-        std::any_of(caps.begin(), caps.end(), [](const auto& cap) { return cap.second->isDegenerate; });
-    if (isDegenerate || (!_hasRidge && !AreArcsApart())) return false;
-  }
+  if (caps.size() > 1 && std::ranges::any_of(caps, [](const auto& cap) { return cap.second->isDegenerate; }))
+    return false;
   _caps.clear();
   for (const auto& [cap, arc] : caps) {
     const int count = _block.Count(cap);
@@ -202,30 +174,6 @@ bool BlockSupplier::BarBlockBuilder::CaptureEndArcs() {
     _block.Add(cap, -count);
   }
   return true;
-}
-
-bool BlockSupplier::BarBlockBuilder::AreArcsApart() const {
-  constexpr double Parallel = 0.99999, Perpendicular = 1e-6;  // squares of the cosine between their planes
-  EndArc arcs[2];
-  double squareRadius = 0;
-  for (int end = 0; end < 2; ++end) {
-    const QORMathPoint& center = _mesh.points[_ends[end]];
-    arcs[end] = {center, _mesh.points[_sides[end][0]] - center, _mesh.points[_sides[end][1]] - center};
-    squareRadius = std::max({squareRadius, arcs[end].first.SquareNorm(), arcs[end].second.SquareNorm()});
-  }
-  const QORMathVector normalA = arcs[0].GetNormal(), normalB = arcs[1].GetNormal();
-  const double squareCosine = std::pow(normalA * normalB, 2);
-  if (squareCosine >= Parallel) return true;
-  if (squareCosine <= Perpendicular) return false;
-  const QORMathVector bar = arcs[1].center - arcs[0].center;
-  if (std::min(std::pow(bar * normalA, 2), std::pow(bar * normalB, 2)) >= squareRadius * (1 - squareCosine))
-    return true;
-
-  // They count as interfering when both come to the line in which their planes meet, wherever on it.
-  const QORMathVector along = (normalA ^ normalB).Normalized(), across = normalB ^ along;
-  const QORMathPoint origin = arcs[1].center - across * (bar * normalA / (across * normalA));
-  const double radius = std::sqrt(squareRadius);
-  return !arcs[0].Meets(origin, along, radius) || !arcs[1].Meets(origin, along, radius);
 }
 
 void BlockSupplier::BarBlockBuilder::MoveBaseQuads() {

@@ -10,6 +10,7 @@
 #include "PolyWeldPoints.h"
 #include "QORPolyComputeTriangleNormal.h"
 #include "QORPolyStreamPolyBody.h"
+#include "QORTolerance.h"
 
 namespace Poly {
 
@@ -43,7 +44,7 @@ int BlockMesh::AddTriangle(const Corners& corners, int count) {
 }
 
 double BlockMesh::GetNoise() const {
-  constexpr double ShareOfCoordinates = 1e-12;  // some thousand roundings
+  constexpr double ShareOfCoordinates = QORGetDefaultTolerance().GetNumericEpsilon();
   double largest = 0;
   for (const QORMathPoint& p : points)
     largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});

@@ -123,8 +123,8 @@ class CoveredContacts::Plane {
     for (const QORMathPoint& corner : _corners) box.AddInside(corner);
     const Place low = See(box.GetLow()), extent = See(box.GetHigh()) - low;
     const double size = std::max({extent.x, extent.y, extent.height, _noise});
-    // A little larger, so that the squares do not end where regular bodies have their sides.
-    const Square all{low - Place{0.0173, 0.0119, 0.0147} * size, 1.0371 * size, 1.0371 * size};
+    const Square all{low - Place{Outset[0], Outset[1], Outset[2]} * size, Enlargement * size,
+                     Enlargement * size};
     const CoveredContacts::Start& start = _owner._starts[_triangle];
     JudgeAllListed(all, {See(start.place), start.pair});
   }

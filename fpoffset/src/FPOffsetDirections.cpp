@@ -169,16 +169,14 @@ class FPOffsetDirections::Fan {
   }
 
   bool Refine() {
-    constexpr int MaxRounds = 10;
-    constexpr double SmallestAngle = 1e-7, SmallestChange = 1e-7;
+    constexpr int MaxRounds = 10;  // mostly one is enough
     const double seeded = FanObjective();
     for (int round = 0; round < MaxRounds; ++round) {
       std::fill(_directions.begin(), _directions.end(), QORMathVector());
-      for (const Member& member : _members)
-        _directions[member.direction] += std::max(SmallestAngle, member.angle) * member.normal;
+      for (const Member& member : _members) _directions[member.direction] += member.angle * member.normal;
       for (QORMathVector& direction : _directions) direction.Normalize();
       if (!AssignFan()) return false;
-      if (FanObjective() - seeded <= static_cast<double>(_members.size()) * SmallestChange) break;
+      if (FanObjective() <= seeded) break;
     }
     return true;
   }

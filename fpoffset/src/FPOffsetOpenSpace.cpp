@@ -211,8 +211,7 @@ OpenSpace::OpenSpace(const BlockMesh& mesh, WindingPair outside, double smallest
     _sheets[t].label = mesh.labels.Get(t);
   }
 
-  // A little larger, so that the cubes do not end where regular bodies have their sides.
-  all.cube = {box.GetLow() - size * QORMathVector(0.0173, 0.0119, 0.0147), 1.0371 * size};
+  all.cube = {box.GetLow() - size * QORMathVector(Outset[0], Outset[1], Outset[2]), Enlargement * size};
   all.known = {all.cube.low, outside};
   constexpr double Deepest = 1e-6;  // of the whole
   smallest = std::max(smallest, Deepest * size);

@@ -24,6 +24,12 @@ namespace In = SqDistanceMin::In;
 
 namespace {
 
+/// Returns how far rounding may put a point aside that lies at that distance from a node.
+double GetNoise(const QORMathPoint& node, double distance) {
+  constexpr double Precision = 1e-14;  // some fifty roundings
+  return Precision * std::max(distance, node.ToVector().Norm());
+}
+
 void Toggle(std::set<Bar>& edges, const Corners& triangle) {
   for (int k = 0; k < 3; ++k)
     if (const Bar edge = MakeBar(triangle[k], triangle[(k + 1) % 3]); !edges.erase(edge)) edges.insert(edge);
@@ -55,7 +61,7 @@ int BlockSupplier::FindOffsetVertexOn(int node, Bar ends) const {
   const QORMathPoint center = _mesh.points[node];
   const QORMathVector first = _mesh.points[ends.first] - center, second = _mesh.points[ends.second] - center;
   const QORMathVector normal = (first ^ second).Normalized();
-  const double noise = 1e-14 * std::max(_offset, center.ToVector().Norm());
+  const double noise = GetNoise(center, _offset);
   for (const int vertex : _directions.GetOffsetVertices(node)) {
     if (!vertex || vertex == ends.first || vertex == ends.second) continue;
     const QORMathVector way = _mesh.points[vertex] - center;
@@ -73,7 +79,6 @@ void BlockSupplier::RoundArc(int node, Bar ends, NodeArc& arc) {
   const QORMathPoint center = _mesh.points[node];
   const QORMathVector first = _mesh.points[ends.first] - center, second = _mesh.points[ends.second] - center;
   const double squareOffset = _offset * _offset;
-  const double squareNoise = std::max(squareOffset, center.ToVector().SquareNorm()) * 1e-28;
   const double squareChordLimit = 2 * _offset * _sag;
   // All are ways from the node. `done` runs from the first end on, `ahead` from the second one back; the
   // chord lies between their last points.
@@ -84,7 +89,7 @@ void BlockSupplier::RoundArc(int node, Bar ends, NodeArc& arc) {
         chord.SquareNorm() > squareChordLimit ? -(done.back() * chord) / chord.SquareNorm() : 0;
     if (foot > 0 && foot < 1) {
       const QORMathVector toChord = done.back() + foot * chord;
-      arc.isDegenerate = toChord.SquareNorm() < squareNoise;
+      arc.isDegenerate = toChord.Norm() < GetNoise(center, _offset);
       if (arc.isDegenerate) return;
       if (toChord.SquareNorm() < _squareDepth) {
         ahead.push_back(_offset * toChord.Normalized());
@@ -274,11 +279,7 @@ class BlockSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
   }
 
   void OfferOnEdge(Key edge, double t, const QORMathPoint& center) {
-    constexpr double SquareNoise = 1e-26, StepAside = 1e-6;
     const QORMathPoint &p = _points[edge.first], &q = _points[edge.second];
-    const double squareSize = std::max((q - p).SquareNorm(), center.ToVector().SquareNorm());
-    if ((p + t * (q - p) - center).SquareNorm() < squareSize * SquareNoise)
-      t += t > 0.5 ? -StepAside : StepAside;
     Offer(edge, {p + t * (q - p), center});
   }
 

@@ -17,6 +17,7 @@
 #include "QORPolyExactBoolean3D.h"
 #include "QORPolyMeshCopier.h"
 #include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
 
 namespace Poly::FPOffset {
 
@@ -142,7 +143,7 @@ zul::SharedPtr<QORPolyBody> UniteSolids(const QORPolyBody& body, const QORMathVe
                                               nullptr, *united, nullptr));
   }
   // Wherever solids touch or overlap, some of their surface has gone.
-  constexpr double Rounding = 1e-12;
+  constexpr double Rounding = QORGetDefaultTolerance().GetNumericEpsilon();
   if (!isAnyTurned && GetArea(*united) >= (1 - Rounding) * GetArea(*solids)) return nullptr;
   const MeshPtr others = TakeShells(*mesh, shells, isTurned, std::not_fn(isUnited));
   ThrowIfFailed(QORPolyMeshCopier::Copy(*others, &move, *united));
