@@ -142,7 +142,7 @@ QORPolyOverlayFace& BlockOffset::GetOffsetFace() const { return *_overlay->GetOp
 
 /// Spares the search for all crossings, where that would take minutes.
 void BlockOffset::RemoveCoveredTriangles() {
-  constexpr double Most = 2.5e7;              // at some 150 bytes each
+  constexpr double Most = 2.5e7;              // at some 150 bytes each, which makes 4 GB
   constexpr double SmallestCube = 1.0 / 256;  // of the distance
   CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
   if (estimate.count >= _manyCrossings && estimate.density >= Dense) {

@@ -163,7 +163,8 @@ class CoveredContacts::Plane {
 
   /// Judges what the segments in the range do in the square. They are all that come near it.
   void Judge(const Square& square, const Known& known, Range range, int depth) {
-    constexpr int Few = 8, Deepest = 12;
+    constexpr int Few = 8;       // which are soon compared with each other
+    constexpr int Deepest = 12;  // such squares are a 4,096th as wide as the triangle
     const auto isOpen = [this](int i) { return _segments[i].isCovered; };
     const auto first = _listed.begin() + range.first, end = _listed.begin() + range.end;
     if (_looksLeft < 0 || std::none_of(first, end, isOpen) || StaysCovered(known, range)) return;

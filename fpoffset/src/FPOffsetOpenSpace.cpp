@@ -115,8 +115,8 @@ class OpenSpace::Search {
  private:
   /// Judges a cube near which the triangles come that are listed from `first` on.
   void Judge(const Cube& cube, const Known& known, std::size_t first, int depth) {
-    constexpr std::size_t Few = 8;
-    constexpr int TaskDepth = 3;
+    constexpr std::size_t Few = 8;  // which are soon compared with each other
+    constexpr int TaskDepth = 3;    // at most 512 parts, for any number of threads
     const std::size_t end = _listed.size();
     if (StaysCovered(known, first)) return;
     if (end - first <= Few || cube.size < 2 * _smallest) return Open(cube, known, first);

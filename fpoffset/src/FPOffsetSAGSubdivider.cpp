@@ -295,7 +295,7 @@ class BlockSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
 
   /// Whether the point rises clearly above a face of its candidate.
   bool IsWorthAdding(Key key, const QORMathVector& rise) {
-    constexpr double ShareOfSag = 0.1;
+    constexpr double ShareOfSag = 0.1;  // less would not be noticed beside it
     const auto risesAbove = [&](int face) {
       return rise * _hull.GetFace(face).normal > ShareOfSag * _supplier._sag;
     };
