@@ -15,9 +15,10 @@
 /// and its offset. One that is given from both sides is a solid without thickness, and grows on both.
 ///
 /// Bends stay sharp as far as the options allow, and are rounded beyond that. Beside a step that is much
-/// lower than the distance, the surface may come as near as seven tenths of it. The result has a face for
-/// each connected piece that comes from the same cells, with edges where they meet, so other operators take
-/// it for the solid that it is. Copies of an operator share its options and its result.
+/// lower than the distance, the surface may come as near as seven tenths of it, and as half of it if the sag
+/// is a third of the distance. The result has a face for each connected piece that comes from the same cells,
+/// with edges where they meet, so other operators take it for the solid that it is. Copies of an operator
+/// share its options and its result.
 class QOR_EXPORT QORPolyBodyFPOffset {
  public:
   class QOR_EXPORT Options {
