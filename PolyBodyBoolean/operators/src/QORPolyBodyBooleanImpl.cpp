@@ -188,6 +188,7 @@ HRESULT QORPolyBodyBooleanImpl::Stop() {
 
 zul::SharedPtr<QORProgressCallback> QORPolyBodyBooleanImpl::GetProgressOfAttempt() const {
   if (!_progress) return nullptr;
+  // Nobody knows how many attempts will follow, so each gets this share of what is left.
   constexpr double Share = 0.7, All = 100;
   const double left = All * std::pow(1 - Share, _reports.size() - 1);
   return zul::MakeShared<QORProgressCallback>(_progress.get(), All - left, All - (1 - Share) * left);

@@ -23,6 +23,7 @@
 #include "QORPolyOverlayOperand.h"
 #include "QORPolySqDistanceMin.h"
 #include "QORPolySurfaceVertexLine.h"
+#include "QORTolerance.h"
 
 namespace PolyOverlay {
 
@@ -99,8 +100,8 @@ double GetSquareDistance(const QORIPolyMesh& mesh, int triangle, const QORMathPo
 }  // namespace
 
 int WalkTowards(const QORIPolyMesh& mesh, int triangle, const QORMathPoint& target) {
-  constexpr double SquareRounding = 1e-24;
-  const double enough = SquareRounding * (target - QORMathPoint()).SquareNorm();
+  const double rounding = QORGetDefaultTolerance().GetNumericEpsilon();
+  const double enough = rounding * rounding * (target - QORMathPoint()).SquareNorm();
   double nearest = GetSquareDistance(mesh, triangle, target);
   QORRawCollint around;
   int corners[3];

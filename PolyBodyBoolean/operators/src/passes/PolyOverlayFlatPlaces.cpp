@@ -122,7 +122,9 @@ bool FlatPlaces::IsFlat(const Quadrangle& place) const {
 
 /// Returns by how much the other diagonal is shorter, or 0 where the bar has to stay.
 double FlatPlaces::ComputeGain(const Quadrangle& place) const {
-  constexpr double LeastGain = 1e-9, LeastArea = 1e-9;  // as shares of the length and its square
+  // As shares of the length and its square. Where rounding decides, a bar could be turned to and fro for
+  // ever.
+  constexpr double LeastGain = 1e-9, LeastArea = 1e-9;
   const auto [a, b, left, right] = GetCorners(place);
   const double length = a.DistanceTo(b), gain = length - left.DistanceTo(right);
   if (!(gain > LeastGain * length) || !IsFlat(place)) return 0;

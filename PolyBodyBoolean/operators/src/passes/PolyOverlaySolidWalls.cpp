@@ -23,10 +23,10 @@ namespace {
 /// All in tolerances. The least width is that of half a square which is two tolerances wide, because a place
 /// is mostly cut into several triangles.
 constexpr double LeastWidth = std::numbers::sqrt2;
+/// So far from a place that has closed its two sides are looked for.
 constexpr double Reach = 2.5;
-constexpr double LeastThickness = 0.5;
-constexpr double LeastGap = 1;
-constexpr double LeastCommon = 1;
+/// What is thinner may close: a gap, or a wall that both solids have lost, and a wall of one solid alone.
+constexpr double LeastShared = 1, LeastThickness = 0.5;
 
 using Sides = Poly::LineDepths<SolidSide>;
 using Crossing = Sides::Crossing;
@@ -63,7 +63,7 @@ bool ClosedPlace::FindLostWall(std::span<const Crossing> crossings, double toler
   }
   if (!low) return false;
   const bool isGap = low->change.isWayOut;
-  if (high->height - low->height <= (isGap ? LeastGap : isCommon ? LeastCommon : LeastThickness) * tolerance)
+  if (high->height - low->height <= (isGap || isCommon ? LeastShared : LeastThickness) * tolerance)
     return false;
   sides.Insert(low->change.triangle);
   sides.Insert(high->change.triangle);
@@ -117,7 +117,7 @@ bool SharedPlace::FindSweptWall(std::span<const Crossing> crossings, double tole
   for (const int i : {0, 1})
     if ((farSide[i] = FindFarSide(crossings, *side[i])))
       thickness[i] = std::fabs(farSide[i]->height - side[i]->height);
-  if (std::max(thickness[0], thickness[1]) <= LeastCommon * tolerance) return false;
+  if (std::max(thickness[0], thickness[1]) <= LeastShared * tolerance) return false;
   bool isSwept = false;
   for (const int i : {0, 1}) {
     if (!counts[i] || !farSide[i] || thickness[i] <= LeastThickness * tolerance) continue;

@@ -36,12 +36,14 @@ using Builder = QORPolyBodyOverlayIterativeBuilder;
 
 namespace {
 
+/// Most runs end after one or two passes. The longest that came to an end took 8, and 14 with a tolerance.
 constexpr int PassLimit = 10, TolerantPassLimit = 100;
 /// The time of a pass goes with the points that it finds and the tips that it makes. So all passes after the
 /// first may find this many times the points that it has left, or this many times the least number. Cuts that
-/// breed cuts reach that soon; of thousands of runs that came to an end none has found eight times as much.
-constexpr std::int64_t MostPerPoint = 10, LeastPoints = 1000;
-/// In tolerances: triangles that are thicker stay. Points that were cut along one line, or have met in the
+/// breed cuts reach that soon; thousands of runs that came to an end have stayed below it.
+constexpr std::int64_t MostPerPoint = 5, LeastPoints = 2000;
+/// In tolerances: triangles that are thicker stay. Without this, a part and its copy that lies flush with it
+/// cut each other for ever. Points that were cut along one line, or have met in the
 /// same two planes, leave thin ones between them: planes count as meeting that miss a place by a hundredth of
 /// the tolerance, on either side.
 constexpr double Thinness = 0.02;

@@ -23,6 +23,7 @@
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
+#include "QORTolerance.h"
 
 namespace Poly::HWO {
 
@@ -209,7 +210,7 @@ DisjointSets DetectGroupInContact(const QORPolyBodyOverlay& overlay, const Trian
 /// Returns what each patch encloses by its jumps. An open patch counts as if it were closed from the middle
 /// of its box, which makes a flat one 0.
 std::vector<double> GetVolumes(const QORPolyBodyOverlay& overlay, const TrianglePatchLayerLocal& layer) {
-  constexpr double Rounding = 1e-12;
+  const double rounding = QORGetDefaultTolerance().GetNumericEpsilon();
   std::vector<double> volumes(layer.patches.size());
   for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
@@ -225,7 +226,7 @@ std::vector<double> GetVolumes(const QORPolyBodyOverlay& overlay, const Triangle
   for (std::size_t patch = 0; patch < volumes.size(); ++patch) {
     const double size = layer.patches[patch].box.GetDiagonal().Norm();
     volumes[patch] = std::abs(volumes[patch]);
-    if (volumes[patch] <= Rounding * size * size * size) volumes[patch] = 0;
+    if (volumes[patch] <= rounding * size * size * size) volumes[patch] = 0;
   }
   return volumes;
 }

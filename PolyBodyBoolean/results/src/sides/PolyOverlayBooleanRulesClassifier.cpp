@@ -27,6 +27,9 @@ namespace {
 
 constexpr unsigned Inside = QORPolyOverlayFace::Inside, Outside = QORPolyOverlayFace::Outside;
 constexpr double FullTurn = 2 * std::numbers::pi;
+/// In radians: wings of one solid lie on each other if they differ by less. It is far above the rounding of
+/// an angle. Of two wings of different solids that coincide, one is moved by a hair, which lies well between.
+constexpr double SameAngle = 1e-9, Hair = 1e-11;
 
 struct Wing {
   QORPolyOverlayFace* face;
@@ -68,6 +71,7 @@ QORMathVector GetAxis(const QORPolyOverlaySegment* segment) {
 }
 
 bool AreCoincident(const Wing& a, const Wing& b, double tolerance) {
+  // Of some 25 degrees. A narrow triangle lies within the tolerance even of one that stands square to it.
   constexpr double LeastCosine = 0.9;
   const double between = a.angle - b.angle;
   if (std::cos(between) < LeastCosine) return false;
@@ -83,7 +87,6 @@ bool AreCoincident(const Wing& a, const Wing& b, double tolerance) {
 /// rounding is taken for a fin, and its surroundings for the outside. `HasMisplacedTriangle` finds that
 /// later.
 bool IsInside(const Wing& wing, const Wings& solid) {
-  constexpr double SameAngle = 1e-9;
   struct Step {
     double way;
     int sign;
@@ -116,7 +119,6 @@ bool CollectWings(const QORPolyOverlaySegment* segment, int type, double toleran
       const QORMathVector sideways = axis ^ wings[0][0].reach;
       wing.angle = std::atan2(wing.reach * sideways, wing.reach * (sideways ^ axis));
     }
-  constexpr double Hair = 1e-11;  // in radians
   for (Wing& wing : wings[1])
     for (const Wing& under : wings[0])
       if (AreCoincident(wing, under, tolerance)) {

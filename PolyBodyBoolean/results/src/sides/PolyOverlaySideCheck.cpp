@@ -149,7 +149,9 @@ class SideCheck {
   /// that the triangles of each are too close to the other one to be on a side of it. Without it, nobody
   /// would notice that a thin wall is missing.
   bool HasWrongSpaceBeside(const Sample& sample) const {
-    const double distance = 1.5 * _tolerance;  // Walls of three tolerances or more have such places.
+    // In tolerances: a wall of three or more has a place that is clear of both its sides.
+    constexpr double HalfWall = 1.5;
+    const double distance = HalfWall * _tolerance;
     return std::ranges::any_of(std::array{-distance, distance}, [&](double height) {
       const QORMathPoint place = sample.GetMiddle() + sample.GetNormal() * height;
       const std::optional<int> first = GetDepth(_operands[0], place);
