@@ -22,6 +22,11 @@ double GetResolutionOrDefault(const ContactCondition& pass);
 HRESULT MergeTooClosePoints(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
                             const Poly::Overlay::ElementsConditions::TipPairCondition& condition);
 
+/// Lets each tip that has changed pull those within the radius onto itself, unless it has been pulled. The
+/// cost is linear however many tips lie in one knot, and none moves farther than the radius.
+HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
+                   const Poly::Overlay::ElementsConditions::TipPairCondition& condition, double radius);
+
 /// Sets up a detector for the search of a first pass.
 HRESULT SetUpFirstPassDetector(const ContactCondition& pass, QORPolyOverlayContactDetector& detector);
 

@@ -88,12 +88,14 @@ class QORPolyBodyOverlayIterativeBuilder {
   HRESULT GetTTContacts(std::size_t most);
   HRESULT ProcessContacts(unsigned newTipLimit);
   HRESULT Regularize();
-  HRESULT RegularizeAndMergeTips();
+  HRESULT RegularizeAndMergeTips(bool isStalling);
   HRESULT Decimate();
 
   QORPolyBodyOverlay& _overlay;
   double _overlayingTolerance;
   double _resolution;
+  bool _doCutsMultiply = false;  ///< taken from what the first search after a cut has found
+  int _nbStalls = 0;             ///< passes that have found more than half as much as the one before
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   bool _hasFinishedFirstPass = false;

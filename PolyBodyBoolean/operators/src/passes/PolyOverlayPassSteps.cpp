@@ -167,6 +167,40 @@ HRESULT MergeTooClosePoints(const ContactCondition& pass, Poly::Overlay::Element
   return overlay.UpgradeContactsAsPermanent({});
 }
 
+HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
+                   const Poly::Overlay::ElementsConditions::TipPairCondition& condition, double radius) {
+  QORPolyBodyOverlay& overlay = *pass.overlay;
+  if (pass.clusterManager) pass.clusterManager->Deactivate();
+  HRESULT code = GetTipKDTree(overlay) ? S_OK : BuildTipKDTree(overlay);
+  KeySet<Tip> taken, centres;
+  std::vector<QORPolyOverlayPoint*> points;
+  std::vector<std::pair<Tip, double>> near;
+  // The older vertices come first and stay where they are. If the new ones took their places, the triangles
+  // around them could be cut once more beside the former places, and so on for ever.
+  std::vector<Tip> tips(elements.changedTips.begin(), elements.changedTips.end());
+  std::sort(tips.begin(), tips.end());
+  for (const Tip& changed : tips) {
+    const Tip centre = GetPermanentRefKey(overlay, changed);
+    QORMathPoint position;
+    if (FAILED(code) || taken.Insert(centre) != S_OK || FAILED(GetTipPosition(overlay, centre, position)))
+      continue;
+    near.clear();
+    code = GetTipKDTree(overlay)->FindTipsInRadius(position, radius, near);
+    std::sort(near.begin(), near.end());
+    for (const auto& entry : near) {
+      const Tip other = GetPermanentRefKey(overlay, entry.first);
+      if (FAILED(code) || (condition && !condition(centre, other)) || taken.Insert(other) != S_OK) continue;
+      QORPolyOverlayPoint* point = nullptr;
+      if ((code = overlay.AddPointBetweenTips(centre, other, point)) != S_OK) continue;
+      point->SetPosition(position);
+      points.push_back(point);
+      centres.Insert(centre);
+    }
+  }
+  if (SUCCEEDED(code)) code = QORPolyOverlayValenceDecimator(overlay, points, centres).Run();
+  return FAILED(code) ? code : overlay.UpgradeContactsAsPermanent({});
+}
+
 HRESULT SetUpFirstPassDetector(const ContactCondition& pass, QORPolyOverlayContactDetector& detector) {
   detector.SetTolerance(pass.overlayingTolerance);
   detector.SkipVertexProximity = true;

@@ -42,6 +42,10 @@ constexpr int PassLimit = 10, TolerantPassLimit = 100;
 /// first may find this many times the points that it has left, or this many times the least number. Cuts that
 /// breed cuts reach that soon; thousands of runs that came to an end have stayed below it.
 constexpr std::int64_t MostPerPoint = 5, LeastPoints = 2000;
+/// Cuts multiply when the first search after one finds more than this share of the points that there were, or
+/// more pairs that touch than there were points, and that many more.
+constexpr double ShareOfNewPoints = 0.2;
+constexpr std::size_t MarginOfPairs = 50;
 /// In tolerances: triangles that are thicker stay. Without this, a part and its copy that lies flush with it
 /// cut each other for ever. Points that were cut along one line, or have met in the
 /// same two planes, leave thin ones between them: planes count as meeting that miss a place by a hundredth of
@@ -58,6 +62,12 @@ constexpr double ProgressAfterTies = 20, FirstPassProgress = 60, ProgressAtConve
 
 HRESULT Report(QORProgressCallback* progress, double percent) {
   return progress && !progress->SetProgress(percent, FullProgress) ? E_ABORT : S_OK;
+}
+
+HRESULT SetUpDetector(QORPolyOverlayContactDetector& detector, double tolerance) {
+  detector.SetTolerance(tolerance);
+  detector.ComputeOrientation = false;
+  return S_OK;
 }
 
 }  // namespace
@@ -92,7 +102,7 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
       _elements.changedTriangles.Insert(triangle);
 
   HRESULT code = RunFirstPass();
-  if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips();
+  if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips(false);
   if (SUCCEEDED(code) && acceptsFirstPass && !acceptsFirstPass()) code = E_FAIL;
   if (SUCCEEDED(code)) code = Report(_progress.get(), ProgressAtConvergence);
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = Converge();
@@ -162,6 +172,7 @@ HRESULT Builder::GiveUp(const char* reason) const {
 
 HRESULT Builder::Converge() {
   std::int64_t mostToFind = MostPerPoint * std::max<std::int64_t>(_overlay.GetNbPoints(), LeastPoints);
+  std::int64_t nbFoundBefore = INT64_MAX;
   for (double progress = ProgressAtConvergence;;) {
     const std::int64_t nbPoints = _overlay.GetNbPoints();
     HRESULT code = RunStage(MakeCondition(), Debug::eConvergenceContactDetection,
@@ -169,15 +180,18 @@ HRESULT Builder::Converge() {
     if (code == E_FAIL) return GiveUp("a search has found too much");
     if (FAILED(code) || _overlay.AreAllPointsConformal()) return code;
 
-    mostToFind -= _overlay.GetNbPoints() - nbPoints;
+    const std::int64_t nbFound = _overlay.GetNbPoints() - nbPoints;
+    mostToFind -= nbFound;
     if (mostToFind < 0) return GiveUp("all searches together have found too much");
+    if (_passCount == 1) _doCutsMultiply |= nbFound > ShareOfNewPoints * nbPoints;
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
+    const bool isStalling = std::exchange(nbFoundBefore, nbFound) / 2 < nbFound;
     code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
                     [&] { return ProcessContacts(static_cast<unsigned>(mostToFind)); });
     if (code == E_FAIL) return GiveUp("a cut has failed, or made too many tips");
     if (SUCCEEDED(code) && ++_passCount == _passLimit) return GiveUp("there were too many");
-    if (SUCCEEDED(code)) code = RegularizeAndMergeTips();
+    if (SUCCEEDED(code)) code = RegularizeAndMergeTips(isStalling);
     progress = std::min(progress + ProgressOfPass, FullProgress);
     if (SUCCEEDED(code)) code = Report(_progress.get(), progress);
     if (FAILED(code)) return code;
@@ -203,19 +217,31 @@ HRESULT Builder::GetTTContacts(std::size_t most) {
     return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) &&
            conditions.trianglePair(a, b);
   });
-  // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
-  // each cut there makes new ones. So every other search of a tolerant run takes such faces for coincident.
-  // If all did, one crossing could be found and merged away for ever, until a search judges it differently.
-  const double rounding = GetBoxScale(_overlay);
-  const double tolerance = _overlayingTolerance > rounding && _passCount % 2 == 0 ? rounding : 0;
-  search.MaxNbContacts = most;
-  const auto setUp = [&](QORPolyOverlayContactDetector& detector) {
-    detector.SetTolerance(tolerance);
-    detector.ComputeOrientation = false;
-    return S_OK;
+  const auto find = [&](double tolerance, std::size_t limit) {
+    search.MaxNbContacts = limit;
+    const auto setUp = [=](QORPolyOverlayContactDetector& detector) {
+      return SetUpDetector(detector, tolerance);
+    };
+    return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), setUp, tolerance,
+                              /*clearAfter=*/false);
   };
-  return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), setUp, tolerance,
-                            /*clearAfter=*/true);
+  // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
+  // each cut there makes new ones. Once that shows, a tolerant run takes such faces for coincident. Where it
+  // does not, this would itself bring cuts that multiply. And where it stalls all the same, one crossing is
+  // found and merged away again and again, until a search judges it differently: every other one then is
+  // exact.
+  constexpr int FewStalls = 2;
+  const bool isTolerant = _overlayingTolerance != 0;
+  const bool isAlternating = _nbStalls >= FewStalls && _passCount % 2 != 0;
+  HRESULT code = E_FAIL;
+  if (!isTolerant || (!_doCutsMultiply && _nbStalls == 0) || isAlternating)
+    code = find(0, isTolerant && _passCount == 1 ? _overlay.GetNbPoints() + MarginOfPairs : most);
+  if (FAILED(code) && isTolerant) {
+    _doCutsMultiply = true;
+    code = find(GetBoxScale(_overlay), most);
+  }
+  _elements.changedTriangles.RemoveAll();
+  return code;
 }
 
 HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
@@ -249,11 +275,22 @@ HRESULT Builder::Regularize() {
   return code;
 }
 
-HRESULT Builder::RegularizeAndMergeTips() {
+HRESULT Builder::RegularizeAndMergeTips(bool isStalling) {
   if (const HRESULT code = Regularize(); FAILED(code)) return code;
   const ContactCondition pass = MakeCondition();
-  return RunStage(pass, Debug::eConvergenceMergeTips,
-                  [&] { return MergeTooClosePoints(pass, _elements, conditions.tipPair); });
+  return RunStage(pass, Debug::eConvergenceMergeTips, [&] {
+    // Where cuts breed cuts, they do so in knots that are smaller than the tolerance, and a tolerant run is
+    // free to merge these. The radius varies, because one and the same merge can also undo one and the same
+    // cut for ever. Half a dozen detailed parts that are combined in one run need this.
+    constexpr double SharesOfTolerance[] = {0.1, 0.05, 0.02};
+    if (isStalling && _overlayingTolerance != 0) {
+      const double radius =
+          _overlayingTolerance * SharesOfTolerance[_nbStalls++ % std::size(SharesOfTolerance)];
+      if (const HRESULT code = MergeKnots(pass, _elements, conditions.tipPair, radius); FAILED(code))
+        return code;
+    }
+    return MergeTooClosePoints(pass, _elements, conditions.tipPair);
+  });
 }
 
 HRESULT Builder::Decimate() {
