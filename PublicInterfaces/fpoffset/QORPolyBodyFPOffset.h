@@ -8,7 +8,7 @@
 #include "QORTolerance.h"
 
 /// Grows or shrinks a body by a distance. Parts that meet grow together and parts that are too thin vanish:
-/// the result is the boundary of the union of *blocks*, which triangles, sharp bars and sharp vertices sweep.
+/// the result is the boundary of the union of *blocks*, which triangles, bars and vertices sweep.
 ///
 /// In a body without volumes each closed shell is a solid, whatever lies beside it. One that is inside out is
 /// turned, and solids that touch or overlap are united first. An open surface gives the solid between itself
@@ -37,6 +37,7 @@ class QOR_EXPORT QORPolyBodyFPOffset {
     void SetSAG(double sag) { _sag = sag; }
     double GetSAG() const { return _sag; }
     /// No point moves farther than this many times the distance; a corner that would is rounded. At least 1.
+    /// "FP" only names this operator: the ratio is that of the point's way to the distance.
     void SetMaxFPRatio(double ratio) { _maxRatio = ratio < 1 ? 1 : ratio; }
     double GetMaxFPRatio() const { return _maxRatio; }
     /// By what share the distances may differ that one moved point gives to the triangles around it. With the

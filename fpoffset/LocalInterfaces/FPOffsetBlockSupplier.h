@@ -33,7 +33,7 @@ class Block {
   std::map<Corners, int> _counts;
 };
 
-/// The arc around a sharp vertex, the *node*, between two of its offset vertices. All blocks that end there
+/// The arc around a split vertex, the *node*, between two of its offset vertices. All blocks that end there
 /// leave out the triangle between the three and follow the arc; the node adds what does not cancel of these
 /// caps.
 struct NodeArc {
@@ -85,17 +85,20 @@ class BlockSupplier {
   const ThreadMode _mode;
   const int _side;
   const double _offset, _sag;
-  const double _squareDepth;  ///< what is nearer than this to the node or bar lies more than the sag inside
+  /// Switches all rounding: where an arc or a block comes nearer than this to its node or bar, it lies more
+  /// than the sag inside, and gets a point at the full distance. With 0 all bevels would stay flat.
+  const double _leastSquareRadius;
   const QORPolyExactArithmetic _exact{QORPolyExactArithmetic::Floating};
   FPOffsetDirections _directions;
 
   std::vector<char> _isPrism;     ///< by triangle
-  std::vector<Bar> _ribbonBars;   ///< those at a sharp vertex
+  std::vector<Bar> _ribbonBars;   ///< those at a split vertex
   std::vector<Bar> _twistedBars;  ///< the others, where prisms do not close each other
   std::map<int, NodeArcs> _arcs;  ///< by node
 };
 
-/// Closes the prisms at sharp bars with walls, and fills the wedge between them where the bar is convex.
+/// Closes the prisms at bars with a split end by walls, and fills the wedge between them where the bar is
+/// convex.
 class BlockSupplier::BarBlockBuilder {
  public:
   explicit BarBlockBuilder(BlockSupplier& supplier) : _supplier(supplier), _mesh(supplier._mesh) {}

@@ -14,12 +14,13 @@ struct FPOffsetTriangleGeometry {
   }
 };
 
-/// A *smooth* vertex has one direction, a *sharp* one a fan of them, each for some of its triangles. A
-/// direction is so long that it takes each of these at least one unit out of its plane.
+/// A *whole* vertex has one direction, and the offset keeps its corner, as that of a cube. A *split* one has
+/// several, each for some of its triangles, and what opens between them is rounded. A direction is so long
+/// that it takes each of these at least one unit out of its plane.
 struct FPOffsetVertexDirections {
   std::vector<QORMathVector> directions;
   std::vector<int> offsetVertices;  ///< by direction; 0 until it is made
-  /// Triangles, ascending, and their directions; empty if smooth.
+  /// Triangles, ascending, and their directions; empty if whole.
   std::vector<std::pair<int, int>> assignments;
 };
 

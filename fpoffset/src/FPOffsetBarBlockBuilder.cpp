@@ -1,11 +1,12 @@
-// The prisms over two neighbouring triangles share a wall at their bar, unless an end of the bar is sharp:
+// The prisms over two neighbouring triangles share a wall at their bar, unless an end of the bar is split:
 // then the triangles may have different offset vertices there, and the prisms part. This file closes them.
 // Each gets a wall of its own, a *ribbon*, and where the bar is convex, a block fills the wedge between them.
-// It is the hull of the two ends and all their offset vertices, and is rounded by `RoundBlock`.
+// It is the hull of the two ends and all their offset vertices, and is rounded by `RoundBlock`
+// (`FPOffsetSAGSubdivider.cpp`).
 //
 // What two blocks would have in opposite orientations is never made: walls are only counted at first, in
 // `_ribbonEdges`, so that those of a block and of a prism cancel. The triangles at the two ends of a block,
-// its *caps*, are left to the blocks around the sharp vertices, which share the same arcs. If the arcs at
+// its *caps*, are left to the blocks around the split vertices, which share the same arcs. If the arcs at
 // both ends are twisted against each other, no convex surface lies between them, and the block keeps its
 // caps.
 

@@ -1,8 +1,9 @@
-// The stages of an offset by blocks are a few lines each. What is hard is to choose a way where the blocks
-// cross so often that cutting them all would take too long. The *density*, the number of crossings on a
-// triangle, tells. Up to a first limit everything is cut. Beyond it, crossings that are covered by a block or
-// the solid stay uncut. Where even the search for them would take minutes, triangles outside the space where
-// the border may run are left out before.
+// The stages of an offset by blocks are a few lines each. `BlockSupplier` makes the blocks, and rounds them.
+//
+// What is hard here is to choose a way where the blocks cross so often that cutting them all would take too
+// long. The *density*, the number of crossings on a triangle, tells. Up to a first limit everything is cut.
+// Beyond it, crossings that are covered by a block or the solid stay uncut. Where even the search for them
+// would take minutes, triangles outside the space where the border may run are left out before.
 //
 // On regular bodies hundreds of triangles may meet in one point but for rounding. Then nothing is cut, and
 // the caller tries again with a *shake*, which moves all offset vertices a little aside.

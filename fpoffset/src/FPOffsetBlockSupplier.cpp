@@ -1,3 +1,7 @@
+// Makes the blocks, in three steps: `AddTriangleBlocks` puts a prism on each triangle, `BarBlockBuilder`
+// fills the wedges that open between them along bars, and `AddNodeBlock` what is left around vertices. The
+// latter two are rounded as they are made, by `RoundArc` and `RoundBlock` in `FPOffsetSAGSubdivider.cpp`.
+
 #include "FPOffsetBlockSupplier.h"
 
 #include <algorithm>
@@ -24,7 +28,7 @@ BlockSupplier::BlockSupplier(const Operand& operand, const Options& options, dou
       _side(GetSide(options)),
       _offset(options.GetOffsetValue()),
       _sag(options.GetSAG()),
-      _squareDepth(std::pow(std::max(0.0, _offset - _sag), 2)),
+      _leastSquareRadius(std::pow(std::max(0.0, _offset - _sag), 2)),
       _directions(operand, options, shake),
       _isPrism(operand.mesh->GetNbTriangles() + 1) {}
 
@@ -112,15 +116,15 @@ Block BlockSupplier::MakeTriangleHull(int triangle) {
   for (int k = 0; k < 3; ++k) {
     const int a = base[k], b = base[(k + 1) % 3];
     vertices.push_back(_directions.GetOrAddOffsetVertex(a, triangle, _mesh));
-    const bool isSmooth = _directions.GetDirectionCount(a) == 1 && _directions.GetDirectionCount(b) == 1;
-    (isSmooth ? _twistedBars : _ribbonBars).push_back(MakeBar(a, b));
+    const bool isWhole = _directions.GetDirectionCount(a) == 1 && _directions.GetDirectionCount(b) == 1;
+    (isWhole ? _twistedBars : _ribbonBars).push_back(MakeBar(a, b));
   }
   return MakeHull(vertices);
 }
 
-/// Two hulls at a smooth bar have the tetrahedron between the bar and its offset in common. Where each has
-/// two sides of it, all four can go: it is then covered once instead of twice. Hulls may not be joined in a
-/// ring, as what all of them cover would be taken away as often as it is covered.
+/// Two hulls at a bar with whole ends have the tetrahedron between the bar and its offset in common. Where
+/// each has two sides of it, all four can go: it is then covered once instead of twice. Hulls may not be
+/// joined in a ring, as what all of them cover would be taken away as often as it is covered.
 void BlockSupplier::JoinHulls(std::map<int, Block>& hulls) {
   DisjointSets joined(_operand.mesh->GetNbTriangles() + 1);
   QORRawCollint around;

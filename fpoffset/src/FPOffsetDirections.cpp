@@ -1,9 +1,9 @@
 // Each vertex of the base goes out by a direction that takes the planes of all its triangles at least the
 // distance away. That is the mean of their normals, weighted by their angles and divided by the smallest
-// cosine between it and a normal. At a sharp corner it would lead too far. There the triangles are grouped by
-// their normals, and each group gets a direction of its own: this is *k-means* clustering (Lloyd's
-// algorithm), where each new seed is the normal farthest from those before. It begins with two groups and
-// takes one more until the limits of the options hold.
+// cosine between it and a normal. At a pointed corner it would lead too far. There the vertex is *split*: the
+// triangles are grouped by their normals, and each group gets a direction of its own: this is *k-means*
+// clustering (Lloyd's algorithm), where each new seed is the normal farthest from those before. It begins
+// with two groups and takes one more until the limits of the options hold.
 //
 // A *cosine* is always that between a direction and a normal, of length 1 both. A vertex has few triangles,
 // so that all this is linear in the vertices in practice; at the tip of a fan with m triangles the time may
@@ -87,7 +87,7 @@ class FPOffsetDirections::Fan {
   }
 
   bool IsWithinLimits() const {
-    // Without it, the tightest limits would make a flat vertex sharp.
+    // Without it, the tightest limits would split a flat vertex.
     constexpr double Noise = QORGetDefaultTolerance().GetNumericEpsilon();
     for (std::size_t j = 0; j < _directions.size(); ++j) {
       const Range range = GetRange(j);

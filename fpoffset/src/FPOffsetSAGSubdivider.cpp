@@ -1,5 +1,5 @@
 // Rounds arcs and blocks until they lie no deeper than the sag inside their sphere or cylinder. The block
-// around a sharp vertex, a *node*, or around a bar starts as the hull of a few offset vertices, whose faces
+// around a split vertex, a *node*, or around a bar starts as the hull of a few offset vertices, whose faces
 // cut deep into the round shape. The place on the hull that is nearest to the node or bar is the deepest. It
 // is pushed out to the full distance and added to the hull, and then the next one has its turn, until none is
 // too deep. The hull is open: it keeps its border, where the neighbouring blocks begin.
@@ -91,7 +91,7 @@ void BlockSupplier::RoundArc(int node, Bar ends, NodeArc& arc) {
       const QORMathVector toChord = done.back() + foot * chord;
       arc.isDegenerate = toChord.Norm() < GetNoise(center, _offset);
       if (arc.isDegenerate) return;
-      if (toChord.SquareNorm() < _squareDepth) {
+      if (toChord.SquareNorm() < _leastSquareRadius) {
         ahead.push_back(_offset * toChord.Normalized());
         continue;
       }
@@ -261,7 +261,8 @@ class BlockSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
     for (const int end : _ends) {
       const QORMathPoint& center = _mesh.points[end];
       double square, wp, wq, wr;
-      if (In::PointTriangle(_supplier._exact, center, p, q, r, square, wp, wq, wr, _supplier._squareDepth))
+      if (In::PointTriangle(_supplier._exact, center, p, q, r, square, wp, wq, wr,
+                            _supplier._leastSquareRadius))
         return Offer(key, {p + wq * (q - p) + wr * (r - p), center});
     }
   }
@@ -285,7 +286,7 @@ class BlockSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
 
   /// The first candidate of a key stays.
   void Offer(Key key, const Candidate& candidate) {
-    if (candidate.GetSquare() < _supplier._squareDepth && _candidates.emplace(key, candidate).second)
+    if (candidate.GetSquare() < _supplier._leastSquareRadius && _candidates.emplace(key, candidate).second)
       _queue.emplace(candidate.GetSquare(), key);
   }
 
