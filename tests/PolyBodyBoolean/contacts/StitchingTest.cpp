@@ -36,10 +36,9 @@ TEST(Stitching, BarsMeetWhereTheyComeWithinTheTolerance) {
       const auto overlay = test::MakeOverlay(first, second, options);
       const Bar bars[] = {Bar(overlay->GetOperand(0)->faces[0], 1, 2),
                           Bar(overlay->GetOperand(1)->faces[0], 1, 2)};
-      ASSERT_GE(PolyOverlay::StitchBarPair(
-                    *overlay, Tolerance, QORPolyOverlayReclassifier(options),
-                    [](const Bar&, const Bar&) { return true; }, bars[0], bars[1]),
-                0);
+      PolyOverlay::StitchBarPair(
+          *overlay, Tolerance, QORPolyOverlayReclassifier(options),
+          [](const Bar&, const Bar&) { return true; }, bars[0], bars[1]);
       EXPECT_EQ(overlay->GetNbPoints(), nbPoints);
       EXPECT_EQ(overlay->GetNbSegments(), nbSegments);
     }

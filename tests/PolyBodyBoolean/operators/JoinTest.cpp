@@ -395,8 +395,7 @@ TEST(CurveRegularizer, ACurveEndsWhereItsNextBarTouchesTheLast) {
     if (touch) PolyOverlay::FindOrCreatePoint(*overlay, shorter, longer, middle);
 
     QORMapOfPtrToInt ranks;
-    ASSERT_EQ(PolyOverlay::CurveRegularizer(*overlay, [](const PolyOverlay::Bar&) { return 0; }).Run(ranks),
-              S_OK);
+    PolyOverlay::CurveRegularizer(*overlay, [](const PolyOverlay::Bar&) { return 0; }).Run(ranks);
     // The bars are free borders, so the other side stays.
     const auto rankOf = [&](const QORPolyOverlayPoint* point) {
       const int* const rank = ranks.Find(&point->side[1]);

@@ -4,7 +4,6 @@
 
 #include "PolyOverlayForward.h"
 #include "PolyOverlayKeys.h"
-#include "QORResult.h"
 
 namespace PolyOverlay {
 
@@ -18,8 +17,8 @@ int GetPriorityIdFromBar(const QORPolyBodyOverlay& overlay, const BarPriority& p
 int GetPriorityIdOfElement(const BarPriority& priority, const QORPolyOverlayElement* element);
 
 /// In each permanent cluster of tips, or of bars, copies the contacts that are not permanent from the member
-/// with the smallest priority to all others.
+/// with the smallest priority to all others. Throws `Poly::ExceptionHR`.
 template <class Element>
-HRESULT PropagateNewContactsToElementCluster(const BarPriority& priority, QORPolyBodyOverlay& overlay);
+void PropagateNewContactsToElementCluster(const BarPriority& priority, QORPolyBodyOverlay& overlay);
 
 }  // namespace PolyOverlay

@@ -22,9 +22,8 @@ class BarVoxelGrid {
   void AddBar(const Bar& bar);
   void RemoveBar(const Bar& bar);
   /// Stitches each bar to the registered ones within the tolerance, and with `withinSet` to the others of the
-  /// list. All of them are registered afterwards. Returns the first failure.
-  HRESULT StitchBars(std::span<const Bar> bars, const BarPairFilter& filter, double tolerance,
-                     bool withinSet);
+  /// list. All of them are registered afterwards. Throws the first failure.
+  void StitchBars(std::span<const Bar> bars, const BarPairFilter& filter, double tolerance, bool withinSet);
 
  private:
   struct Entry {

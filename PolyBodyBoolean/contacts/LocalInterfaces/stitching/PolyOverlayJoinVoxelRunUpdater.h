@@ -24,8 +24,8 @@ class JoinVoxelRunUpdater final : public ScopedObserver {
   void RemoveBarsBeforeTriangulation();
   bool HasImpactedTips() const { return !_impacted.IsEmpty(); }
   /// Stitches one bar of each cluster around the impacted tips, the first time around all with a record, and
-  /// hands its new contacts to the others. No tip is impacted afterwards.
-  HRESULT Update();
+  /// hands its new contacts to the others. No tip is impacted afterwards. Throws `Poly::ExceptionHR`.
+  void Update();
 
   void RemovePoint(QORPolyOverlayPoint* point) override;
   void RemoveSegment(QORPolyOverlaySegment* segment) override;

@@ -4,6 +4,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayMarks.h"
@@ -41,8 +42,8 @@ QORPolyOverlayPoint* GetOrAddCopy(QORPolyBodyOverlay& overlay, const QORPolyCopo
   return point;
 }
 
-HRESULT CopyNewContacts(QORPolyBodyOverlay& overlay, const QORPolyOverlayElement* best,
-                        QORPolyOverlayElement* member) {
+void CopyNewContacts(QORPolyBodyOverlay& overlay, const QORPolyOverlayElement* best,
+                     QORPolyOverlayElement* member) {
   std::vector<const QORPolyCopoint*> places;
   std::vector<const QORPolyCosegment*> stretches;
   for (const QORPolyCopoint* side : best->Points())
@@ -51,16 +52,14 @@ HRESULT CopyNewContacts(QORPolyBodyOverlay& overlay, const QORPolyOverlayElement
     if (IsNew(side)) stretches.push_back(side);
 
   for (const QORPolyCopoint* place : places)
-    if (!GetOrAddCopy(overlay, place, member)) return E_FAIL;
+    if (!GetOrAddCopy(overlay, place, member)) Poly::ThrowExceptionHR(E_FAIL);
   for (const QORPolyCosegment* stretch : stretches) {
     QORPolyOverlayPoint* const begin = GetOrAddCopy(overlay, stretch->GetBeginCopoint(), member);
     QORPolyOverlayPoint* const end = GetOrAddCopy(overlay, stretch->GetEndCopoint(), member);
     QORPolyOverlaySegment* segment = nullptr;
-    const HRESULT code =
-        overlay.AddSegmentBetweenPoints(begin, end, stretch->GetMate()->support, member, false, segment);
-    if (FAILED(code)) return code;
+    Poly::ThrowIfFailed(
+        overlay.AddSegmentBetweenPoints(begin, end, stretch->GetMate()->support, member, false, segment));
   }
-  return S_OK;
 }
 
 }  // namespace
@@ -93,7 +92,7 @@ int GetPriorityIdOfElement(const BarPriority& priority, const QORPolyOverlayElem
 }
 
 template <class Element>
-HRESULT PropagateNewContactsToElementCluster(const BarPriority& priority, QORPolyBodyOverlay& overlay) {
+void PropagateNewContactsToElementCluster(const BarPriority& priority, QORPolyBodyOverlay& overlay) {
   std::vector<Element*> elements;
   if constexpr (std::is_same_v<Element, QORPolyOverlayTip>)
     elements = overlay.Tips().ToVector();
@@ -113,15 +112,13 @@ HRESULT PropagateNewContactsToElementCluster(const BarPriority& priority, QORPol
       smallest = std::min(smallest, value);
     }
     for (Element* member : cluster)
-      if (member != best)
-        if (const HRESULT code = CopyNewContacts(overlay, best, member); FAILED(code)) return code;
+      if (member != best) CopyNewContacts(overlay, best, member);
   }
-  return S_OK;
 }
 
-template HRESULT PropagateNewContactsToElementCluster<QORPolyOverlayTip>(const BarPriority&,
-                                                                         QORPolyBodyOverlay&);
-template HRESULT PropagateNewContactsToElementCluster<QORPolyOverlayBar>(const BarPriority&,
-                                                                         QORPolyBodyOverlay&);
+template void PropagateNewContactsToElementCluster<QORPolyOverlayTip>(const BarPriority&,
+                                                                      QORPolyBodyOverlay&);
+template void PropagateNewContactsToElementCluster<QORPolyOverlayBar>(const BarPriority&,
+                                                                      QORPolyBodyOverlay&);
 
 }  // namespace PolyOverlay

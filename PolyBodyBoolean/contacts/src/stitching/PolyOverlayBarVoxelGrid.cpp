@@ -60,18 +60,16 @@ std::vector<Bar> BarVoxelGrid::FindNeighbours(const Bar& bar, double tolerance) 
   return found;
 }
 
-HRESULT BarVoxelGrid::StitchBars(std::span<const Bar> bars, const BarPairFilter& filter, double tolerance,
-                                 bool withinSet) {
+void BarVoxelGrid::StitchBars(std::span<const Bar> bars, const BarPairFilter& filter, double tolerance,
+                              bool withinSet) {
   const QORPolyOverlayReclassifier reclassifier(_overlay.GetOptions(), false);
-  HRESULT code = S_OK;
   for (const Bar& bar : bars) {
     for (const Bar& neighbour : FindNeighbours(bar, tolerance))
-      if (SUCCEEDED(code)) code = StitchBarPair(_overlay, tolerance, reclassifier, filter, neighbour, bar);
+      StitchBarPair(_overlay, tolerance, reclassifier, filter, neighbour, bar);
     if (withinSet) AddBar(bar);
   }
   if (!withinSet)
     for (const Bar& bar : bars) AddBar(bar);
-  return FAILED(code) ? code : S_OK;
 }
 
 }  // namespace PolyOverlay

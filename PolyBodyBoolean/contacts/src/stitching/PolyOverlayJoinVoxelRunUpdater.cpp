@@ -56,7 +56,7 @@ void JoinVoxelRunUpdater::RemoveBarsBeforeTriangulation() {
     if (HasImplicitCounterpart(bar)) MarkImpacted(bar);
 }
 
-HRESULT JoinVoxelRunUpdater::Update() {
+void JoinVoxelRunUpdater::Update() {
   if (std::exchange(_isFirstUpdate, false))
     for (const QORPolyOverlayTip* tip : _overlay.Tips()) MarkImpacted(tip);
   KeySet<Bar> representatives;
@@ -71,11 +71,10 @@ HRESULT JoinVoxelRunUpdater::Update() {
       representatives.Insert(best);
     }
   }
-  HRESULT code = _grid.StitchBars(representatives, _pairFilter, _tolerance, true);
-  if (SUCCEEDED(code)) code = PropagateNewContactsToElementCluster<QORPolyOverlayTip>(_priority, _overlay);
-  if (SUCCEEDED(code)) code = PropagateNewContactsToElementCluster<QORPolyOverlayBar>(_priority, _overlay);
+  _grid.StitchBars(representatives, _pairFilter, _tolerance, true);
+  PropagateNewContactsToElementCluster<QORPolyOverlayTip>(_priority, _overlay);
+  PropagateNewContactsToElementCluster<QORPolyOverlayBar>(_priority, _overlay);
   _impacted.RemoveAll();
-  return code;
 }
 
 }  // namespace PolyOverlay

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayBarSideIterator.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementQueries.h"
@@ -38,7 +39,7 @@ QORPolyOverlayTip* FindTipOnBar(const QORPolyOverlayPoint* point, const QORPolyO
   return nullptr;
 }
 
-HRESULT ReplaceChainBySegment(QORPolyBodyOverlay& overlay, QORPolyOverlayPoint* middle) {
+void ReplaceChainBySegment(QORPolyBodyOverlay& overlay, QORPolyOverlayPoint* middle) {
   const QORPolyOverlaySegment former(*middle->ring);
   QORPolyOverlayPoint* const begin = former.GetOtherPoint(middle);
   QORPolyOverlayPoint* const end = middle->ring->GetNextAround(middle)->GetOtherPoint(middle);
@@ -48,41 +49,38 @@ HRESULT ReplaceChainBySegment(QORPolyBodyOverlay& overlay, QORPolyOverlayPoint* 
     hosts[side] = GetHostBar(GetTipsOfPoint(middle)[side]);
     ends[side][0] = FindTipOnBar(begin, hosts[side]);
     ends[side][1] = FindTipOnBar(end, hosts[side]);
-    if (!ends[side][0] || !ends[side][1] || ends[side][0] == ends[side][1]) return S_FALSE;
+    if (!ends[side][0] || !ends[side][1] || ends[side][0] == ends[side][1]) return;
   }
-  HRESULT code = overlay.RemovePoint(middle);
+  Poly::ThrowIfFailed(overlay.RemovePoint(middle));
   QORPolyOverlayBar* bars[2] = {};
-  for (int side = 0; side < 2 && SUCCEEDED(code); ++side)
-    code = GetOrAddBarBetweenTips(overlay, ends[side][0], ends[side][1], bars[side], hosts[side], true);
+  for (int side = 0; side < 2; ++side)
+    Poly::ThrowIfFailed(
+        GetOrAddBarBetweenTips(overlay, ends[side][0], ends[side][1], bars[side], hosts[side], true));
   QORPolyOverlaySegment* segment = nullptr;
-  if (SUCCEEDED(code)) code = overlay.AddSegmentOnElements(bars[0], bars[1], begin, end, segment);
-  if (code != S_OK) return code;
+  if (!Poly::IsDone(overlay.AddSegmentOnElements(bars[0], bars[1], begin, end, segment))) return;
   if (former.HasMultiplicity())
     segment->SetMultiplicity(former.begin == begin ? former.multiplicity : -former.multiplicity);
   segment->flags |= former.flags & QORPolyOverlaySegment::Detected;
-  return S_OK;
 }
 
-HRESULT ReplaceLinkChainByBar(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* middle) {
+void ReplaceLinkChainByBar(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* middle) {
   QORPolyOverlayBar* const host = GetHostBar(middle);
-  if (!host) return overlay.RemoveTip(middle);
+  if (!host) return Poly::ThrowIfFailed(overlay.RemoveTip(middle));
   const BarSideIterator along(host);
   QORPolyOverlayTip* const* const place = std::find(along.begin(), along.end(), middle);
-  if (place == along.end() || !place[-1] || !place[1]) return E_FAIL;
+  if (place == along.end() || !place[-1] || !place[1]) Poly::ThrowExceptionHR(E_FAIL);
   QORPolyOverlayBar* bar = nullptr;
-  const HRESULT code = overlay.RemoveTip(middle);
-  return FAILED(code) ? code : GetOrAddBarBetweenTips(overlay, place[-1], place[1], bar, host, true);
+  Poly::ThrowIfFailed(overlay.RemoveTip(middle));
+  Poly::ThrowIfFailed(GetOrAddBarBetweenTips(overlay, place[-1], place[1], bar, host, true));
 }
 
 }  // namespace
 
-HRESULT ReconcilePointChains(QORPolyBodyOverlay& overlay) {
-  HRESULT code = S_OK;
+void ReconcilePointChains(QORPolyBodyOverlay& overlay) {
   for (QORPolyOverlayPoint* point : overlay.Points())
-    if (SUCCEEDED(code) && IsInterior(point)) code = ReplaceChainBySegment(overlay, point);
+    if (IsInterior(point)) ReplaceChainBySegment(overlay, point);
   for (QORPolyOverlayTip* tip : overlay.Tips())
-    if (SUCCEEDED(code) && HasOnlyExplicitLinks(tip)) code = ReplaceLinkChainByBar(overlay, tip);
-  return FAILED(code) ? code : S_OK;
+    if (HasOnlyExplicitLinks(tip)) ReplaceLinkChainByBar(overlay, tip);
 }
 
 }  // namespace PolyOverlay

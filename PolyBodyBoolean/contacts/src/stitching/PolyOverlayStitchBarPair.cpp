@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
@@ -32,14 +33,15 @@ class BarPair {
       : _overlay(overlay), _tolerance(tolerance), _reclassifier(reclassifier), _bars{a, b} {
     for (int side = 0; side < 2; ++side) {
       Tip first, second;
-      Note(GetBarTipHandlesAndPositions(overlay, _bars[side], first, second, _ends[side][0], _ends[side][1]));
+      Poly::ThrowIfFailed(
+          GetBarTipHandlesAndPositions(overlay, _bars[side], first, second, _ends[side][0], _ends[side][1]));
     }
   }
 
-  HRESULT StitchBarPairBestPoints() {
+  void StitchBarPairBestPoints() {
     FindCandidates(false);
     std::sort(_candidates.begin(), _candidates.end(), IsBetter);
-    if (_candidates.empty()) return _code;
+    if (_candidates.empty()) return;
     const QORPolyOverlayPoint& best = _candidates.front();
     const auto sharesTip = [&](const QORPolyOverlayPoint& other, int side) {
       return other.GetSupport(side) == best.GetSupport(side) && other.GetSupport(side)->IsTip();
@@ -50,17 +52,15 @@ class BarPair {
     if (second == _candidates.end()) second = _candidates.begin() + 1;
     QORPolyOverlayPoint* const first = AddPoint(best);
     if (second != _candidates.end()) AddSegment(first, AddPoint(*second));
-    return _code;
   }
 
-  HRESULT StitchBarPairAllPoints() {
+  void StitchBarPairAllPoints() {
     FindCandidates(true);
     Poly::SmallVector<QORPolyOverlayPoint*, 8> points;
     for (const QORPolyOverlayPoint& candidate : _candidates) points.AppendIfNew(AddPoint(candidate));
-    if (_ends[0][0] == _ends[0][1] || _ends[1][0] == _ends[1][1]) return _code;
+    if (_ends[0][0] == _ends[0][1] || _ends[1][0] == _ends[1][1]) return;
     for (std::size_t i = 0; i < points.size(); ++i)
       for (std::size_t j = i + 1; j < points.size(); ++j) AddSegment(points[i], points[j]);
-    return _code;
   }
 
  private:
@@ -100,28 +100,22 @@ class BarPair {
   }
 
   void AddCandidate(double onA, double onB) {
-    QORPolyOverlayPoint point;
-    if (SUCCEEDED(_code)) Note(MakeBarContactPoint(_overlay, _reclassifier, _bars, {onA, onB}, point));
+    const QORPolyOverlayPoint point = MakeBarContactPoint(_overlay, _reclassifier, _bars, {onA, onB});
     const auto isSame = [&](const QORPolyOverlayPoint& other) { return HaveSameSupports(&other, &point); };
-    if (SUCCEEDED(_code) && std::none_of(_candidates.begin(), _candidates.end(), isSame))
-      _candidates.push_back(point);
+    if (std::none_of(_candidates.begin(), _candidates.end(), isSame)) _candidates.push_back(point);
   }
 
   QORPolyOverlayPoint* AddPoint(const QORPolyOverlayPoint& candidate) {
     QORPolyOverlayPoint* point = nullptr;
-    Note(_overlay.AddPoint(candidate, point));
+    Poly::ThrowIfFailed(_overlay.AddPoint(candidate, point));
     return point;
   }
 
   void AddSegment(QORPolyOverlayPoint* begin, QORPolyOverlayPoint* end) {
     QORPolyOverlaySegment* segment = nullptr;
-    if (FAILED(_code) || begin == end) return;
-    Note(_overlay.AddSegmentBetweenPoints(begin, end, GetOrCreateBar(_overlay, _bars[0]),
-                                          GetOrCreateBar(_overlay, _bars[1]), false, segment));
-  }
-
-  void Note(HRESULT code) {
-    if (FAILED(code)) _code = FirstFailure(_code, code);
+    if (begin == end) return;
+    Poly::ThrowIfFailed(_overlay.AddSegmentBetweenPoints(begin, end, GetOrCreateBar(_overlay, _bars[0]),
+                                                         GetOrCreateBar(_overlay, _bars[1]), false, segment));
   }
 
   QORPolyBodyOverlay& _overlay;
@@ -130,7 +124,6 @@ class BarPair {
   Bar _bars[2];
   QORMathPoint _ends[2][2];  ///< by bar, in the order of its key
   std::vector<QORPolyOverlayPoint> _candidates;
-  HRESULT _code = S_OK;
 };
 
 Poly::SmallVector<QORPolyOverlayCell*, 4> GetEdgesOfCluster(const QORPolyBodyOverlay& overlay,
@@ -146,36 +139,40 @@ Poly::SmallVector<QORPolyOverlayCell*, 4> GetEdgesOfCluster(const QORPolyBodyOve
 
 }  // namespace
 
-HRESULT StitchBarPair(QORPolyBodyOverlay& overlay, double tolerance,
-                      const QORPolyOverlayReclassifier& reclassifier, const BarPairFilter& filter,
-                      const Bar& a, const Bar& b) {
-  if (!filter(a, b)) return S_FALSE;
+void StitchBarPair(QORPolyBodyOverlay& overlay, double tolerance,
+                   const QORPolyOverlayReclassifier& reclassifier, const BarPairFilter& filter, const Bar& a,
+                   const Bar& b) {
+  if (!filter(a, b)) return;
   BarPair pair(overlay, tolerance, reclassifier, a, b);
-  return overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::NewJoin_ContactSnap)
-             ? pair.StitchBarPairAllPoints()
-             : pair.StitchBarPairBestPoints();
+  if (overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::NewJoin_ContactSnap))
+    pair.StitchBarPairAllPoints();
+  else
+    pair.StitchBarPairBestPoints();
 }
 
-HRESULT MakeBarContactPoint(QORPolyBodyOverlay& overlay, const QORPolyOverlayReclassifier& reclassifier,
-                            const Bar (&bars)[2], const double (&t)[2], QORPolyOverlayPoint& point) {
+QORPolyOverlayPoint MakeBarContactPoint(QORPolyBodyOverlay& overlay,
+                                        const QORPolyOverlayReclassifier& reclassifier, const Bar (&bars)[2],
+                                        const double (&t)[2]) {
+  QORPolyOverlayPoint point;
   for (int i = 0; i < 2; ++i) {
     QORPolyOverlayCell* const cell = overlay.GetCell(bars[i].cellId);
     QORPolyCopoint& side = point.side[i];
     if (t[i] == 0 || t[i] == 1) {
       QORPolyOverlayTip* const tip = cell ? cell->GetOrAddTip(bars[i].vertex[t[i] == 1]) : nullptr;
-      if (!tip) return E_FAIL;
+      if (!tip) Poly::ThrowExceptionHR(E_FAIL);
       side.SetSupport(tip);
       side.SetPosition(tip->position);
       continue;
     }
     QORPolyOverlayBar* const bar = GetOrCreateBar(overlay, bars[i]);
-    if (!bar) return E_FAIL;
+    if (!bar) Poly::ThrowExceptionHR(E_FAIL);
     // The record of an edge's bar runs along the edge, its key from the smaller number.
     double weights[3] = {1 - t[i], t[i], 0};
     if (bar->vertex[0] != bars[i].vertex[0]) std::swap(weights[0], weights[1]);
     side.SetSupportAndCoordinates(bar, weights, true);
   }
-  return FAILED(reclassifier.ReclassifyTipContact(point)) ? E_FAIL : S_OK;
+  Poly::ThrowIfFailed(reclassifier.ReclassifyTipContact(point));
+  return point;
 }
 
 bool ProjectPointOnBar(double tolerance, const QORMathPoint& point, const QORMathPoint& start,

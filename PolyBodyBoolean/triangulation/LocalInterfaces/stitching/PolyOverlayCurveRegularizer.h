@@ -27,7 +27,8 @@ class CurveRegularizer {
       : _overlay(overlay), _priority(priority) {}
 
   /// Numbers the sides of points that stay (`QORPolyCopoint`), in the order in which the curves are taken.
-  HRESULT Run(QORMapOfPtrToInt& ranks);
+  /// Throws `Poly::ExceptionHR`.
+  void Run(QORMapOfPtrToInt& ranks);
 
  private:
   QORPolyBodyOverlay& _overlay;

@@ -48,10 +48,12 @@ class QORPolyOverlayBarStitcher {
  private:
   using Places = Poly::Set<QORMathPoint, Poly::PointComparator>;
 
-  /// Adds the positions of the vertices that are new or have moved to the places. S_FALSE when no triangle
+  // These three throw `Poly::ExceptionHR`.
+  void RunPasses(QORPolyOverlayDebug* debug);
+  /// Adds the positions of the vertices that are new or have moved to the places. Returns true if a triangle
   /// has changed.
-  HRESULT RunPass(PolyOverlay::JoinVoxelRunUpdater& updater, Places& places, QORPolyOverlayDebug* debug);
-  HRESULT RegularizeAndReconcile();
+  bool RunPass(PolyOverlay::JoinVoxelRunUpdater& updater, Places& places, QORPolyOverlayDebug* debug);
+  void RegularizeAndReconcile();
   /// Returns the side of a point to whose tip a cluster with these points goes, or null.
   const QORPolyCopoint* ChooseRepresentative(std::span<QORPolyOverlayPoint* const> points,
                                              const QORMapOfPtrToInt& ranks) const;

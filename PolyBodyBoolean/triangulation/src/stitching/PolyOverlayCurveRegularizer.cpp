@@ -19,6 +19,7 @@
 #include <set>
 #include <tuple>
 
+#include "PolyExceptionHR.h"
 #include "PolyGetLength.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayElementLookups.h"
@@ -107,7 +108,7 @@ class Curves {
                                JoinLevel::JoinRemoveElementPoint);
   }
 
-  HRESULT Run(QORMapOfPtrToInt& ranks) {
+  void Run(QORMapOfPtrToInt& ranks) {
     for (QORPolyOverlaySegment* segment : _overlay.Segments()) BuildCurve(segment);
     while (!_queue.empty()) {
       OverlayCurveInfo& curve = *_queue.extract(_queue.begin()).value();
@@ -116,9 +117,8 @@ class Curves {
       if (curve.squareGap == 0)
         continue;  // It moves nothing, and would hold up the same contacts in every pass.
       GetContactsToRemove(curve);
-      if (const HRESULT code = RemoveAndRebuild(); FAILED(code)) return code;
+      RemoveAndRebuild();
     }
-    return S_OK;
   }
 
  private:
@@ -288,7 +288,7 @@ class Curves {
   }
 
   /// What is left of the curves that lose segments enters the queue as new curves.
-  HRESULT RemoveAndRebuild() {
+  void RemoveAndRebuild() {
     std::vector<QORPolyOverlaySegment*> seeds;
     for (const QORPolyOverlaySegment* segment : _doomedSegments) {
       const Place* const place = _places.Find(segment);
@@ -300,14 +300,12 @@ class Curves {
         _places.Remove(side->GetSegment());
       }
     }
-    HRESULT code = S_OK;
     for (QORPolyOverlaySegment* segment : _doomedSegments)
-      code = FirstFailure(code, _overlay.RemoveSegment(segment));
-    for (QORPolyOverlayPoint* point : _doomedPoints) code = FirstFailure(code, _overlay.RemovePoint(point));
+      Poly::ThrowIfFailed(_overlay.RemoveSegment(segment));
+    for (QORPolyOverlayPoint* point : _doomedPoints) Poly::ThrowIfFailed(_overlay.RemovePoint(point));
     _doomedSegments.RemoveAll();
     _doomedPoints.RemoveAll();
     for (QORPolyOverlaySegment* seed : seeds) BuildCurve(seed);
-    return code;
   }
 
   QORPolyBodyOverlay& _overlay;
@@ -367,6 +365,6 @@ void ComputeDefaultPriorityEdgeId(const QORPolyBodyOverlay& overlay, QORMapOfPtr
   }
 }
 
-HRESULT CurveRegularizer::Run(QORMapOfPtrToInt& ranks) { return Curves(_overlay, _priority).Run(ranks); }
+void CurveRegularizer::Run(QORMapOfPtrToInt& ranks) { Curves(_overlay, _priority).Run(ranks); }
 
 }  // namespace PolyOverlay

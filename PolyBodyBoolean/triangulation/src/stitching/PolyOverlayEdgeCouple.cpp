@@ -16,6 +16,7 @@
 #include <cstdio>
 #include <tuple>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCurveRegularizer.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayStitchBarPair.h"
@@ -107,7 +108,7 @@ EdgeCouple::EdgeCouple(QORPolyOverlayEdge* a, QORPolyOverlayEdge* b, const QORPo
       _reclassifier(options),
       _lines{Polyline(a), Polyline(b)} {}
 
-HRESULT EdgeCouple::Stitch() {
+bool EdgeCouple::Stitch() {
   if (Traces(1)) std::printf("\nPROCESS NEW COUPLE EDGES (%d, %d)\n", _lines[0].edge->id, _lines[1].edge->id);
   for (int side = 0; side < 2; ++side) _best[side].resize(_lines[side].positions.size());
   const std::vector<QORMathPoint>& a = _lines[0].positions;
@@ -117,7 +118,6 @@ HRESULT EdgeCouple::Stitch() {
       std::printf("%d - point : (%f,%f,%f), %f\n", i, a[i].x, a[i].y, a[i].z, _lines[0].lengths[i]);
     boxesOfB.ForEachNear(QORMathBox(a[i], a[i + 1]), _tolerance, [&](int j) { FindCandidates(i, j); });
   }
-  if (FAILED(_code)) return _code;
   Order();
   Reduce();
   const bool isAccepted = IsAcceptable();
@@ -125,7 +125,8 @@ HRESULT EdgeCouple::Stitch() {
     std::fputs(isAccepted ? "STITCHING BETWEEN EDGES ACCEPTED !! You win! ... or not.\n"
                           : "STITCHING BETWEEN EDGES NOT ACCEPTED.\n",
                stdout);
-  return isAccepted ? AddContacts() : S_FALSE;
+  if (isAccepted) AddContacts();
+  return isAccepted;
 }
 
 void EdgeCouple::FindCandidates(int i, int j) {
@@ -161,8 +162,7 @@ void EdgeCouple::AddCandidate(int i, int j, double onA, double onB) {
         bars[side].vertex[0] == _lines[side].vertices[segments[side]] ? along[side] : 1 - along[side];
   }
   Candidate candidate;
-  if (SUCCEEDED(_code)) _code = MakeBarContactPoint(_overlay, _reclassifier, bars, onKeys, candidate.point);
-  if (FAILED(_code)) return;
+  candidate.point = MakeBarContactPoint(_overlay, _reclassifier, bars, onKeys);
 
   for (int side = 0; side < 2; ++side) {
     const Polyline& line = _lines[side];
@@ -267,23 +267,22 @@ bool EdgeCouple::IsAcceptable() const {
   return true;
 }
 
-HRESULT EdgeCouple::AddContacts() {
+void EdgeCouple::AddContacts() {
   std::vector<QORPolyOverlayPoint*> stored;
   for (const Candidate& p : _points) {
     if (Traces(2))
       std::printf("Pop point (%d,%.3f)(%d,%.2f)\n", p.on[0].segment, p.on[0].parameter, p.on[1].segment,
                   p.on[1].parameter);
-    if (const HRESULT code = _overlay.AddPoint(p.point, stored.emplace_back()); FAILED(code)) return code;
+    Poly::ThrowIfFailed(_overlay.AddPoint(p.point, stored.emplace_back()));
   }
   for (std::size_t k = 0; k + !_lines[0].isClosed < _points.size(); ++k) {
     const std::size_t next = (k + 1) % _points.size();
     int segments[2];
     if (stored[k] == stored[next] || !Follow(_points[k], _points[next], segments)) continue;
     QORPolyOverlaySegment* segment = nullptr;
-    const HRESULT code = _overlay.AddSegmentBetweenPoints(
+    Poly::ThrowIfFailed(_overlay.AddSegmentBetweenPoints(
         stored[k], stored[next], GetOrCreateBar(_overlay, _lines[0].GetBar(segments[0])),
-        GetOrCreateBar(_overlay, _lines[1].GetBar(segments[1])), false, segment);
-    if (FAILED(code)) return code;
+        GetOrCreateBar(_overlay, _lines[1].GetBar(segments[1])), false, segment));
     if (!Traces(1)) continue;
     const Place *const from = _points[k].on, *const to = _points[next].on;
     std::printf("Add segment %d between %d-(%d,%.2f,%.3f)(%d,%.2f) and %d-(%d,%.2f,%.3f)(%d,%.2f)\n",
@@ -292,7 +291,6 @@ HRESULT EdgeCouple::AddContacts() {
                 from[1].parameter, static_cast<int>(stored[next]->id), to[0].segment, to[0].parameter,
                 _lines[0].GetW(to[0]), to[1].segment, to[1].parameter);
   }
-  return S_OK;
 }
 
 }  // namespace PolyOverlay

@@ -14,8 +14,8 @@ class EdgeCouple {
  public:
   EdgeCouple(QORPolyOverlayEdge* a, QORPolyOverlayEdge* b, const QORPolyBodyOverlayOptions& options);
 
-  /// S_FALSE when the edges do not belong together.
-  HRESULT Stitch();
+  /// Returns false if the edges do not belong together. Throws `Poly::ExceptionHR`.
+  bool Stitch();
 
  private:
   /// Where a point lies on one edge. At a vertex the parameter is 0, also at the last one.
@@ -54,7 +54,7 @@ class EdgeCouple {
   /// Returns the step along B if `to` follows `from` closely on both edges.
   std::optional<double> Follow(const Candidate& from, const Candidate& to, int segments[2]) const;
   bool IsAcceptable() const;
-  HRESULT AddContacts();
+  void AddContacts();
 
   QORPolyBodyOverlay& _overlay;
   double _tolerance, _resolution;
@@ -62,7 +62,6 @@ class EdgeCouple {
   Polyline _lines[2];
   std::vector<std::optional<Candidate>> _best[2];  ///< by vertex of each edge
   std::vector<Candidate> _points;
-  HRESULT _code = S_OK;
 };
 
 }  // namespace PolyOverlay

@@ -1,6 +1,7 @@
 #include "QORPolyOverlayBarStitcher.h"
 
 #include "PolyComparePoints.h"
+#include "PolyExceptionHR.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayCurveRegularizer.h"
 #include "PolyOverlayElementQueries.h"
@@ -60,32 +61,34 @@ void QORPolyOverlayBarStitcher::SetBarFilter(BarKeyFilter filter) {
 }
 
 HRESULT QORPolyOverlayBarStitcher::StitchInPartition(std::span<const Bar> bars, bool withinSet) {
-  return _grid ? _grid->StitchBars(bars, _pairFilter, tolerance, withinSet) : E_FAIL;
+  if (!_grid) return E_FAIL;
+  return Poly::CodeOf([&] { _grid->StitchBars(bars, _pairFilter, tolerance, withinSet); });
 }
 
 HRESULT QORPolyOverlayBarStitcher::MakeOverlayConformal(QORPolyOverlayDebug* debug) {
-  if (!_grid) return E_FAIL;
+  return _grid ? Poly::CodeOf([&] { RunPasses(debug); }) : E_FAIL;
+}
+
+void QORPolyOverlayBarStitcher::RunPasses(QORPolyOverlayDebug* debug) {
   JoinVoxelRunUpdater updater(_overlay, tolerance, _barFilter, _priority, _pairFilter, *_grid);
   unsigned nbPoints = 0;
   Places places;
   for (int pass = 0, nbIdle = 0, nbWithoutNewPlace = 0; pass < MostPasses; ++pass) {
     const unsigned nbPlaces = places.Size();
-    HRESULT code = RunPass(updater, places, debug);
-    if (FAILED(code)) return code;
-    if (!updater.HasImpactedTips()) return S_OK;
-    nbIdle = code == S_FALSE && _overlay.GetNbPoints() == nbPoints ? nbIdle + 1 : 0;
-    if (nbIdle == MostIdlePasses) return S_OK;
+    const bool hasChanged = RunPass(updater, places, debug);
+    if (!updater.HasImpactedTips()) return;
+    nbIdle = !hasChanged && _overlay.GetNbPoints() == nbPoints ? nbIdle + 1 : 0;
+    if (nbIdle == MostIdlePasses) return;
     nbWithoutNewPlace = places.Size() == nbPlaces ? nbWithoutNewPlace + 1 : 0;
-    if (nbWithoutNewPlace == MostPassesWithoutNewPlace) return E_FAIL;
+    if (nbWithoutNewPlace == MostPassesWithoutNewPlace) break;
     nbPoints = _overlay.GetNbPoints();
-    code = updater.Update();
-    if (FAILED(code)) return code;
+    updater.Update();
   }
-  return E_FAIL;
+  Poly::ThrowExceptionHR(E_FAIL);
 }
 
-HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, Places& places,
-                                           QORPolyOverlayDebug* debug) {
+bool QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, Places& places,
+                                        QORPolyOverlayDebug* debug) {
   Poly::Overlay::ElementsList changes(_overlay);
   const auto clusters = std::make_shared<QORPolyOverlayClusterManager>(_overlay, true);
   Triangulator triangulator(_overlay, clusters);
@@ -94,11 +97,10 @@ HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, Places&
   triangulator.options.newTipLimit = MostTipsPerPoint * _overlay.GetNbPoints();
 
   updater.suspended = true;
-  HRESULT code = triangulator.ProcessContacts(nullptr, debug, false);
+  Poly::ThrowIfFailed(triangulator.ProcessContacts(nullptr, debug, false));
   triangulator.ResetClusterManager();
   updater.suspended = false;
-  if (SUCCEEDED(code)) code = RegularizeAndReconcile();
-  if (FAILED(code)) return code;
+  RegularizeAndReconcile();
 
   updater.RemoveBarsBeforeTriangulation();
   const Triangulator::ClusterPosition clusterPosition = [this](auto tips) {
@@ -109,25 +111,23 @@ HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, Places&
     return target ? *target : tip.position;
   };
   updater.suspended = true;
-  code = triangulator.Triangulate(&tipPosition, nullptr, debug);
+  Poly::ThrowIfFailed(triangulator.Triangulate(&tipPosition, nullptr, debug));
   updater.suspended = false;
-  if (SUCCEEDED(code))
-    code = Triangulator::PostProcess::Run(_overlay, nullptr, clusters, &clusterPosition, debug, true);
+  Poly::ThrowIfFailed(
+      Triangulator::PostProcess::Run(_overlay, nullptr, clusters, &clusterPosition, debug, true));
   clusters->Deactivate();
-  if (SUCCEEDED(code)) code = _overlay.UpgradeContactsAsPermanent({});
-  if (FAILED(code)) return code;
+  Poly::ThrowIfFailed(_overlay.UpgradeContactsAsPermanent({}));
   for (const Tip& tip : changes.changedTips)
     if (QORMathPoint place; SUCCEEDED(GetTipPosition(_overlay, tip, place))) places.Insert(place);
-  if (changes.changedTriangles.IsEmpty()) return S_FALSE;
-  code = SettleChangedTriangles(_overlay, changes);
-  return FAILED(code) ? code : S_OK;
+  if (changes.changedTriangles.IsEmpty()) return false;
+  Poly::ThrowIfFailed(SettleChangedTriangles(_overlay, changes));
+  return true;
 }
 
-HRESULT QORPolyOverlayBarStitcher::RegularizeAndReconcile() {
+void QORPolyOverlayBarStitcher::RegularizeAndReconcile() {
   QORMapOfPtrToInt ranks;
-  HRESULT code = CurveRegularizer(_overlay, _priority).Run(ranks);
-  if (SUCCEEDED(code)) code = ReconcilePointChains(_overlay);
-  if (FAILED(code)) return code;
+  CurveRegularizer(_overlay, _priority).Run(ranks);
+  ReconcilePointChains(_overlay);
 
   _targets.RemoveAll();
   KeySet<QORPolyOverlayTip*> tips;
@@ -139,7 +139,6 @@ HRESULT QORPolyOverlayBarStitcher::RegularizeAndReconcile() {
       for (const QORPolyOverlayTip* member : tips)
         _targets.Insert(member->serial, chosen->support->AsTip()->position);
   }
-  return S_OK;
 }
 
 const QORPolyCopoint* QORPolyOverlayBarStitcher::ChooseRepresentative(
@@ -180,11 +179,12 @@ QORMathPoint QORPolyOverlayBarStitcher::GetClusterPosition(std::span<QORPolyOver
 
 HRESULT PolyOverlay::SettleChangedTriangles(QORPolyBodyOverlay& overlay,
                                             Poly::Overlay::ElementsList& changes) {
-  KeySet<Triangle> copy = changes.changedTriangles;
-  HRESULT code = MergeTipsOfDegeneratedTriangles(overlay, copy);
-  for (Triangle triangle; SUCCEEDED(code) && changes.changedTriangles.GetOneElement(triangle) == S_OK;) {
-    changes.changedTriangles.Remove(triangle);
-    code = MakeDegenerateTrianglesPermanent(overlay, triangle, false);
-  }
-  return code;
+  return Poly::CodeOf([&] {
+    KeySet<Triangle> copy = changes.changedTriangles;
+    Poly::ThrowIfFailed(MergeTipsOfDegeneratedTriangles(overlay, copy));
+    for (Triangle triangle; changes.changedTriangles.GetOneElement(triangle) == S_OK;) {
+      changes.changedTriangles.Remove(triangle);
+      Poly::ThrowIfFailed(MakeDegenerateTrianglesPermanent(overlay, triangle, false));
+    }
+  });
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCellBVHAttribute.h"
 #include "PolyOverlayCurveRegularizer.h"
 #include "PolyOverlayEdgeCouple.h"
@@ -66,11 +67,14 @@ HRESULT QORPolyOverlayEdgeStitcher::StitchEdgesInTree(QORPolyBodyOverlay& overla
     return priority ? *priority : 0;
   };
   if (debug) debug->BeginStage(Debug::eOverlay, Debug::eFindEdgeEdgeContacts);
-  HRESULT code = S_OK;
-  for (auto [a, b] : FindCouples(*tree.GetRoot(), _options.GetOverlayingTolerance())) {
-    if (priorityOf(a) > priorityOf(b)) std::swap(a, b);
-    if (SUCCEEDED(code)) code = EdgeCouple(a, b, _options).Stitch();
-  }
+  bool isLastStitched = true;
+  HRESULT code = Poly::CodeOf([&] {
+    for (auto [a, b] : FindCouples(*tree.GetRoot(), _options.GetOverlayingTolerance())) {
+      if (priorityOf(a) > priorityOf(b)) std::swap(a, b);
+      isLastStitched = EdgeCouple(a, b, _options).Stitch();
+    }
+  });
+  if (code == S_OK && !isLastStitched) code = S_FALSE;
   if (debug) debug->EndStage(Debug::eOverlay, Debug::eFindEdgeEdgeContacts, &overlay, code);
   return code;
 }
