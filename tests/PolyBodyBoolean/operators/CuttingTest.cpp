@@ -254,11 +254,10 @@ TEST(TipInsertion, ReachesAllMatesOfABarOrTriangle) {
       const double onBar[2] = {0.25, 0.75}, inside[3] = {0.25, 0.25, 0.5};
       QORMathPoint first, second;
       PolyOverlay::GetBarPositions(overlay, bars[0], first, second);
-      QORPolyOverlayTip* tip = nullptr;
-      ASSERT_GE(k % 2 ? PolyOverlay::InsertTipOnBar(overlay, bars[0], onBar, tip, nullptr)
-                      : PolyOverlay::InsertTipInTriangle(overlay, triangle, inside, tip),
-                0)
-          << i << ' ' << k;
+      SCOPED_TRACE(testing::Message() << i << ' ' << k);
+      const QORPolyOverlayTip* const tip = k % 2
+                                               ? PolyOverlay::InsertTipOnBar(overlay, bars[0], onBar)
+                                               : PolyOverlay::InsertTipInTriangle(overlay, triangle, inside);
       EXPECT_TRUE(PolyOverlay::HasPermanentMate(tip));
       EXPECT_TRUE(k % 2 == 0 || tip->position == first * onBar[0] + second * onBar[1]);
     }
@@ -295,10 +294,7 @@ TEST(TipInsertion, AFlatTriangleBesideTheBarIsDividedInItsChart) {
     return PolyOverlay::GetBarSquareLength(overlay, bar);
   };
   const double half[2] = {0.5, 0.5};
-  QORPolyOverlayTip* tip = nullptr;
-  ASSERT_GE(PolyOverlay::InsertTipOnBar(overlay, *std::ranges::max_element(bars, {}, getLength), half, tip,
-                                        nullptr),
-            0);
+  PolyOverlay::InsertTipOnBar(overlay, *std::ranges::max_element(bars, {}, getLength), half);
   EXPECT_EQ(countFlat(), 2);
   EXPECT_TRUE(IsManifold(ToSoup(*face->mesh)));
 }
@@ -306,9 +302,8 @@ TEST(TipInsertion, AFlatTriangleBesideTheBarIsDividedInItsChart) {
 TEST(FlatTriangles, ACapIsSplitAtItsMiddleCorner) {
   CutSolids solids({CubeWithCap()});
   QORPolyBodyOverlay& overlay = *solids.overlay;
-  ASSERT_GE(PolyOverlay::MakeDegenerateTrianglesPermanent(
-                overlay, TriangleKey(overlay.GetOperand(0)->faces[0], 1), true),
-            0);
+  PolyOverlay::MakeDegenerateTrianglesPermanent(overlay, TriangleKey(overlay.GetOperand(0)->faces[0], 1),
+                                                true);
   EXPECT_TRUE(solids.Agree());
   EXPECT_TRUE(overlay.AreAllPointsConformal());
   // The new vertex and the middle corner are one place, and so have to be one cluster.

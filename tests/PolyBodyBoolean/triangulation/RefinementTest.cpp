@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "Overlays.h"
 #include "PolyOverlayCollapseOperator.h"
 #include "PolyOverlayContactTriangleRefiner.h"
@@ -33,12 +35,12 @@ TEST(DelaunayRefiner, LeavesNoBadTriangleAndTheSameSolid) {
     return aspect > WorstAspect ? aspect : -1;
   };
   refiner.SetCostFunction(getCost);
-  ASSERT_EQ(refiner.Run(GetTriangles(*overlay), 20), S_OK);
+  refiner.Run(GetTriangles(*overlay), 20);
   double worst = 0;
   for (const PolyOverlay::Triangle& key : GetTriangles(*overlay)) {
-    TriangleAnalysis analysis;
-    ASSERT_EQ(refiner.AnalyseTriangle(key, analysis), S_OK);
-    worst = std::max(worst, PolyOverlay::DelaunayRefiner::GetAspectCost(analysis));
+    const std::optional<TriangleAnalysis> analysis = refiner.AnalyseTriangle(key);
+    ASSERT_TRUE(analysis);
+    worst = std::max(worst, PolyOverlay::DelaunayRefiner::GetAspectCost(*analysis));
   }
   EXPECT_LE(worst, WorstAspect);
   const Soup refined = SoupOf(overlay);
@@ -65,7 +67,7 @@ TEST(DelaunayRefiner, LeavesNoThinTriangleAtARidgeLowerThanTheTolerance) {
     const double aspect = PolyOverlay::DelaunayRefiner::GetAspectCost(analysis);
     return aspect > WorstAspect ? aspect : -1;
   });
-  ASSERT_EQ(refiner.Run(GetTriangles(*overlay), 10), S_OK);
+  refiner.Run(GetTriangles(*overlay), 10);
   const Soup refined = SoupOf(overlay);
   EXPECT_TRUE(IsManifold(refined));
   EXPECT_NEAR(Volume(refined), Volume(roof), Thickness * Area(roof));
@@ -88,7 +90,7 @@ TEST(CollapseOperator, TakesShortBarsButClosesNoTube) {
       for (int i = 0; i < 3; ++i)
         bars.Insert(PolyOverlay::MakeBarKey(face, corners[i], corners[(i + 1) % 3]));
     }
-    EXPECT_EQ(PolyOverlay::CollapseOperator(*overlay, true, length * length).Run(bars), S_OK);
+    PolyOverlay::CollapseOperator(*overlay, true, length * length).Run(bars);
     EXPECT_TRUE(IsConsistent(*overlay));
     return SoupOf(overlay);
   };

@@ -9,7 +9,7 @@
 
 /// Makes one vertex of a cluster of tips that stand for one position: moves them there, and merges those that
 /// share a face or an edge. Each operation stops at its first failure, and what was moved or merged by then
-/// stays so.
+/// stays so. Functions without a code throw `Poly::ExceptionHR`.
 namespace PolyOverlay {
 
 using TipSpan = std::span<QORPolyOverlayTip* const>;
@@ -24,12 +24,12 @@ HRESULT OptimizeTipClusterAndUpdate(QORPolyBodyOverlay& overlay, TipSpan tips,
                                     const TipAcceptance* acceptance = nullptr);
 
 /// Moves those of the tips that are not at the position.
-HRESULT MoveTipsTo(TipSpan tips, const QORMathPoint& position);
+void MoveTipsTo(TipSpan tips, const QORMathPoint& position);
 /// In each face that has several of the tips, puts them all where the one of the lowest cell is; among equals
 /// that is the one nearest to `position`.
-HRESULT AlignTipsInFaceMeshes(TipSpan tips, const QORMathPoint& position);
+void AlignTipsInFaceMeshes(TipSpan tips, const QORMathPoint& position);
 /// Aligns, then moves.
-HRESULT SetTipsPosition(TipSpan tips, const QORMathPoint& position);
+void SetTipsPosition(TipSpan tips, const QORMathPoint& position);
 
 /// Returns the mean of the tips; but if some lie on vertices or edges of a body, the nearest of the lowest of
 /// these.
@@ -38,10 +38,9 @@ QORMathPoint GetTipClusterPosition(TipSpan tips);  // spare
 /// Optimises the permanent cluster of `tip`, which becomes the cluster's reference. With `other`, which may
 /// be the same tip, both clusters are first moved to the position; and when it is another tip they become one
 /// cluster, with the permanent segments and patches that follow.
-HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, const QORMathPoint& position,
-                               QORPolyOverlayTip*& tip, QORPolyOverlayTip* other);
+void ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, const QORMathPoint& position,
+                            QORPolyOverlayTip*& tip, QORPolyOverlayTip* other);
 /// The same at the position of `tip`.
-HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, QORPolyOverlayTip*& tip,
-                               QORPolyOverlayTip* other);
+void ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, QORPolyOverlayTip*& tip, QORPolyOverlayTip* other);
 
 }  // namespace PolyOverlay

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIncidentCells.h"
 #include "PolyOverlayOrientedTriangle.h"
@@ -157,16 +158,13 @@ QORPolyOverlayTip* ChooseLowestAndNearest(TipSpan tips, const QORMathPoint& posi
                            [&](const auto* a, const auto* b) { return rank(a) < rank(b); });
 }
 
-HRESULT TieAllPairs(QORPolyBodyOverlay& overlay, const KeySet<QORPolyOverlayElement*>& tips) {
+void TieAllPairs(QORPolyBodyOverlay& overlay, const KeySet<QORPolyOverlayElement*>& tips) {
   for (unsigned i = 0; i < tips.Size(); ++i)
     for (unsigned j = i + 1; j < tips.Size(); ++j) {
       QORPolyOverlayPoint* point = nullptr;
-      if (const HRESULT code = overlay.AddPointOnElements(tips[i]->AsTip(), tips[j]->AsTip(), point);
-          FAILED(code))
-        return code;
+      Poly::ThrowIfFailed(overlay.AddPointOnElements(tips[i]->AsTip(), tips[j]->AsTip(), point));
       point->SetPermanent();
     }
-  return S_OK;
 }
 
 /// Ties the bars that lead from a cluster to one and the same neighbouring cluster.
@@ -212,26 +210,23 @@ HRESULT OptimizeTipClusterAndUpdate(QORPolyBodyOverlay& overlay, TipSpan tips,
   return S_OK;
 }
 
-HRESULT MoveTipsTo(TipSpan tips, const QORMathPoint& position) {
+void MoveTipsTo(TipSpan tips, const QORMathPoint& position) {
   for (QORPolyOverlayTip* tip : tips)
-    if (tip->position != position)
-      if (const HRESULT code = tip->GetOverlay()->SetTipPosition(tip, position); FAILED(code)) return code;
-  return S_OK;
+    if (tip->position != position) Poly::ThrowIfFailed(tip->GetOverlay()->SetTipPosition(tip, position));
 }
 
-HRESULT AlignTipsInFaceMeshes(TipSpan tips, const QORMathPoint& position) {
+void AlignTipsInFaceMeshes(TipSpan tips, const QORMathPoint& position) {
   for (const auto& entry : MakeCellMap(tips)) {
     if (!entry.first->AsFace()) break;
     const QORMathPoint common = ChooseLowestAndNearest(entry.second, position)->position;
-    if (const HRESULT code = MoveTipsTo(entry.second, common); FAILED(code)) return code;
+    MoveTipsTo(entry.second, common);
   }
-  return S_OK;
 }
 
-HRESULT SetTipsPosition(TipSpan tips, const QORMathPoint& position) {
+void SetTipsPosition(TipSpan tips, const QORMathPoint& position) {
   const QORMathPoint target = position;  // It may be that of one of the tips.
-  const HRESULT code = AlignTipsInFaceMeshes(tips, target);
-  return FAILED(code) ? code : MoveTipsTo(tips, target);
+  AlignTipsInFaceMeshes(tips, target);
+  MoveTipsTo(tips, target);
 }
 
 QORMathPoint GetTipClusterPosition(TipSpan tips) {
@@ -243,16 +238,15 @@ QORMathPoint GetTipClusterPosition(TipSpan tips) {
   return chosen->cell->AsFace() ? mean : chosen->position;
 }
 
-HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, const QORMathPoint& position,
-                               QORPolyOverlayTip*& tip, QORPolyOverlayTip* other) {
-  if (!tip) return S_OK;
+void ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, const QORMathPoint& position,
+                            QORPolyOverlayTip*& tip, QORPolyOverlayTip* other) {
+  if (!tip) return;
   const bool joinsTwo = other && other != tip;
   TipSet members;
   const auto gather = [&](QORPolyOverlayTip* member) { return members.Insert(member); };
   IterateOnContactMatesTip(tip, gather);
   if (joinsTwo) IterateOnContactMatesTip(other, gather);
-  if (other)
-    if (const HRESULT code = SetTipsPosition(members, position); FAILED(code)) return code;
+  if (other) SetTipsPosition(members, position);
 
   KeySet<QORPolyOverlayElement*> survivors;
   for (QORPolyOverlayTip* member : members) survivors.Insert(member);
@@ -260,18 +254,18 @@ HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, const QORMathPoint& 
     const TipTracker tracker(overlay, survivors, false);
     OptimizeTipCluster(overlay, members);  // Tips that cannot be merged are tied all the same.
   }
-  if (survivors.IsEmpty()) return S_OK;
-  if (joinsTwo)
-    if (const HRESULT code = TieAllPairs(overlay, survivors); FAILED(code)) return code;
+  if (survivors.IsEmpty()) return;
+  if (joinsTwo) TieAllPairs(overlay, survivors);
   tip = GetPermanentRefElement(survivors[0]->AsTip());
-  if (!tip || !joinsTwo) return tip ? S_OK : E_FAIL;
-  const HRESULT code = ConnectBarsAround(overlay, Tip(tip));
-  return FAILED(code) ? code : AddImplicitPermanentPatchAndUpgrade(overlay, tip);
+  if (!tip) Poly::ThrowExceptionHR(E_FAIL);
+  if (!joinsTwo) return;
+  Poly::ThrowIfFailed(ConnectBarsAround(overlay, Tip(tip)));
+  Poly::ThrowIfFailed(AddImplicitPermanentPatchAndUpgrade(overlay, tip));
 }
 
-HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, QORPolyOverlayTip*& tip,
-                               QORPolyOverlayTip* other) {
-  return tip ? ReconcileAndTryToMerge(overlay, tip->position, tip, other) : E_FAIL;
+void ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, QORPolyOverlayTip*& tip, QORPolyOverlayTip* other) {
+  if (!tip) Poly::ThrowExceptionHR(E_FAIL);
+  ReconcileAndTryToMerge(overlay, tip->position, tip, other);
 }
 
 }  // namespace PolyOverlay

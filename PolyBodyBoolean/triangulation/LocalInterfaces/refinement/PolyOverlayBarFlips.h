@@ -10,15 +10,16 @@
 ///
 /// The two diagonals must come closer than `distance`, which bounds how far the surface moves, and the
 /// squared cosine between the normals of the two triangles must be above the cosine of `angle`.
+/// All three functions throw `Poly::ExceptionHR`.
 namespace PolyOverlay {
 
 /// Flips the sides of the triangles, then the bars around the flips, and so on for at most that many passes.
-HRESULT TryFlip(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, double distance, double angle,
-                int nbPasses);
+void TryFlip(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, double distance, double angle,
+             int nbPasses);
 /// The same for bars, which must be permanent references. The set is used up.
-HRESULT TryFlip(QORPolyBodyOverlay& overlay, KeySet<Bar>& bars, double distance, double angle, int nbPasses);
-/// Returns S_FALSE when the bar is not flipped; otherwise the callback gets the four bars around the new one.
-HRESULT TryFlip(QORPolyBodyOverlay& overlay, const Bar& bar, double distance, double angle,
-                Poly::FunctionRef<HRESULT(const Bar&)> callback);
+void TryFlip(QORPolyBodyOverlay& overlay, KeySet<Bar>& bars, double distance, double angle, int nbPasses);
+/// When the bar is flipped, the callback gets the four bars around the new one.
+void TryFlip(QORPolyBodyOverlay& overlay, const Bar& bar, double distance, double angle,
+             Poly::FunctionRef<void(const Bar&)> callback);
 
 }  // namespace PolyOverlay

@@ -6,7 +6,6 @@
 
 #include "PolyOverlayForward.h"
 #include "PolyOverlayKeys.h"
-#include "QORResult.h"
 
 namespace PolyOverlay {
 
@@ -18,8 +17,8 @@ class CollapseOperator {
       : _overlay(overlay), _checksLink(checksLink), _squareLengthLimit(squareLengthLimit) {}
   virtual ~CollapseOperator() = default;
 
-  /// Begins with these bars, and goes on with those around each merged tip.
-  HRESULT Run(std::span<const Bar> bars);
+  /// Begins with these bars, and goes on with those around each merged tip. Throws `Poly::ExceptionHR`.
+  void Run(std::span<const Bar> bars);
 
   /// Returns true if the two tips have a common neighbour that is not opposite to their bar.
   bool IsLeadingToScale(const Bar& bar, const Tip& first, const Tip& second) const;
@@ -33,7 +32,7 @@ class CollapseOperator {
 
  private:
   void Enqueue(const Bar& bar);
-  HRESULT Collapse(const Bar& bar);
+  void Collapse(const Bar& bar);
 
   bool _checksLink;
   double _squareLengthLimit;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayKeys.h"
@@ -23,7 +24,7 @@ struct TriangleAnalysis {
 /// Improves the triangles of a conformal overlay by Delaunay refinement: it splits the worst first, flips the
 /// bars around each new tip, and after each pass collapses the bars that have become very short. What is
 /// short follows the overlaying tolerance, between the length epsilon and the resolution of the options'
-/// tolerance object or of the default one.
+/// tolerance object or of the default one. It throws `Poly::ExceptionHR`.
 class DelaunayRefiner {
  public:
   /// A triangle with a negative cost is left alone.
@@ -37,14 +38,15 @@ class DelaunayRefiner {
   static double GetAspectCost(const TriangleAnalysis& analysis);
 
   /// The triangles that one pass makes are looked at in the next one.
-  HRESULT Run(const KeySet<Triangle>& triangles, int nbPasses);
+  void Run(const KeySet<Triangle>& triangles, int nbPasses);
   /// Splits the triangle, or its neighbour if that has the better place.
-  HRESULT Refine(const Triangle& triangle);
-  /// Fails when there is no such triangle.
-  HRESULT AnalyseTriangle(const Triangle& triangle, TriangleAnalysis& analysis) const;
+  void Refine(const Triangle& triangle);
+  /// Returns nothing if there is no such triangle.
+  std::optional<TriangleAnalysis> AnalyseTriangle(const Triangle& triangle) const;
 
  private:
-  HRESULT FlipAround(const QORPolyOverlayTip* tip);
+  QORPolyOverlayTip* Split(const Triangle& triangle);
+  void FlipAround(const QORPolyOverlayTip* tip);
 
   QORPolyBodyOverlay& _overlay;
   CostFunction _cost;

@@ -26,7 +26,8 @@ class RegularizeOperator {
   HRESULT Optimize(const Triangles& triangles);
 
  private:
-  HRESULT RemoveIfThin(const PolyOverlay::Triangle& triangle, std::map<PolyOverlay::Bar, int>& nbSplits);
+  /// Throws `ExceptionHR`.
+  void RemoveIfThin(const PolyOverlay::Triangle& triangle, std::map<PolyOverlay::Bar, int>& nbSplits);
 
   QORPolyBodyOverlay& _overlay;
   double _leastSquareCircumradius;

@@ -23,13 +23,13 @@ using ChildCallback = std::function<void(const Triangle& child)>;
 QORPolyOverlayPoint* InsertImplicitTip(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element,
                                        const double* weights);
 
-/// Splits the bar and the triangles around it. `tip` becomes the reference of the new cluster, which is moved
-/// to `target` when that is given.
-HRESULT InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& bar, const double weights[2],
-                       QORPolyOverlayTip*& tip, const QORMathPoint* target);
-/// Splits the triangle into three.
-HRESULT InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& triangle, const double weights[3],
-                            QORPolyOverlayTip*& tip);
+/// Splits the bar and the triangles around it. Returns the reference of the new cluster, which is moved to
+/// `target` when that is given.
+QORPolyOverlayTip* InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& bar, const double weights[2],
+                                  const QORMathPoint* target = nullptr);
+/// Splits the triangle into three. Returns the reference of the new cluster.
+QORPolyOverlayTip* InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& triangle,
+                                       const double weights[3]);
 
 /// Ties each triangle of the set that is not flat to all triangles that have the same three clusters of tips.
 /// Empties the set.

@@ -21,10 +21,10 @@ class QORPolyOverlayTriangulatorN::PostProcess {
                                    const ClusterPosition* position, QORPolyOverlayDebug* debug,
                                    bool permissiveMerge);
 
-  /// Moves all tips of each cluster to one position. The manager may be null.
-  static HRESULT ReconcileTipPositionsAndNormal(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
-                                                const ClusterPosition* position,
-                                                const ClusterManager& manager);
+  /// Moves all tips of each cluster to one position. The manager may be null. Throws
+  /// `Poly::ExceptionHR`.
+  static void ReconcileTipPositionsAndNormal(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                                             const ClusterPosition* position, const ClusterManager& manager);
   /// The same for the clusters of these points only. Fails without a manager.
   static HRESULT OptimizeCollectedTips(std::span<QORPolyOverlayPoint* const> points,
                                        const ClusterPosition* position, const ClusterManager& manager);

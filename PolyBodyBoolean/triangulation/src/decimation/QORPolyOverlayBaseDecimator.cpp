@@ -203,9 +203,10 @@ void BaseDecimator::CollapseTips(const QORMathPoint& position) {
   const QORMathPoint target = position;  // It may be that of a tip that goes.
   const std::vector<QORPolyOverlayTip*> tips(_collapseTips.begin(), _collapseTips.end());
 
-  ThrowIfFailed(_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::NormalFix)
-                    ? SetTipsPosition(tips, target)
-                    : MoveTipsTo(tips, target));
+  if (_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::NormalFix))
+    SetTipsPosition(tips, target);
+  else
+    MoveTipsTo(tips, target);
   for (const Triangle& key : _degenerateTriangles) CleanDegenerateTriangle(key);
   ThrowIfFailed(OptimizeTipClusterAndUpdate(_overlay, tips));
   TieTips();

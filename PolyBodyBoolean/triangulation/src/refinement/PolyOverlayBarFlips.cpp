@@ -13,6 +13,7 @@
 #include <cmath>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -51,28 +52,26 @@ bool IsFlipPossible(const QORPolyExactArithmetic& arithmetic, double distance, d
 
 }  // namespace
 
-HRESULT TryFlip(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, double distance, double angle,
-                int nbPasses) {
+void TryFlip(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, double distance, double angle,
+             int nbPasses) {
   KeySet<Bar> bars;
-  const HRESULT code = CollectTrianglesReferenceBars(
-      overlay, triangles, bars, [&](const Bar& bar) { return !IsOnEdgePermanentCluster(overlay, bar); });
-  return FAILED(code) ? code : TryFlip(overlay, bars, distance, angle, nbPasses);
+  Poly::ThrowIfFailed(CollectTrianglesReferenceBars(
+      overlay, triangles, bars, [&](const Bar& bar) { return !IsOnEdgePermanentCluster(overlay, bar); }));
+  TryFlip(overlay, bars, distance, angle, nbPasses);
 }
 
-HRESULT TryFlip(QORPolyBodyOverlay& overlay, KeySet<Bar>& bars, double distance, double angle, int nbPasses) {
+void TryFlip(QORPolyBodyOverlay& overlay, KeySet<Bar>& bars, double distance, double angle, int nbPasses) {
   const FreeBarPruner pruner(overlay, bars);
   for (int pass = 0; pass < nbPasses; ++pass)
-    for (const Bar& bar : std::vector(bars.begin(), bars.end())) {
-      if (bars.Remove(bar) != S_OK) continue;
-      const HRESULT code = TryFlip(overlay, bar, distance, angle,
-                                   [&](const Bar& rim) { return rim.IsNull() ? S_OK : bars.Insert(rim); });
-      if (FAILED(code)) return code;
-    }
-  return S_OK;
+    for (const Bar& bar : std::vector(bars.begin(), bars.end()))
+      if (bars.Remove(bar) == S_OK)
+        TryFlip(overlay, bar, distance, angle, [&](const Bar& rim) {
+          if (!rim.IsNull()) bars.Insert(rim);
+        });
 }
 
-HRESULT TryFlip(QORPolyBodyOverlay& overlay, const Bar& bar, double distance, double angle,
-                Poly::FunctionRef<HRESULT(const Bar&)> callback) {
+void TryFlip(QORPolyBodyOverlay& overlay, const Bar& bar, double distance, double angle,
+             Poly::FunctionRef<void(const Bar&)> callback) {
   std::vector<Tip> opposite;
   IterateThroughRefPermanentTriangles(overlay, bar, [&](const Triangle&, const Tip& apex) {
     opposite.push_back(apex);
@@ -85,21 +84,17 @@ HRESULT TryFlip(QORPolyBodyOverlay& overlay, const Bar& bar, double distance, do
       FAILED(GetTipPosition(overlay, opposite[0], q[0])) ||
       FAILED(GetTipPosition(overlay, opposite[1], q[1])) ||
       !IsFlipPossible(*overlay.GetArithmetic(), distance, angle, p, q))
-    return S_FALSE;
+    return;
   // A second bar between the two vertices would pinch the surface.
-  if (!GetPermanentRef(overlay, opposite[0], opposite[1]).IsNull()) return S_FALSE;
+  if (!GetPermanentRef(overlay, opposite[0], opposite[1]).IsNull()) return;
 
   constexpr double Middle[2] = {0.5, 0.5};
-  QORPolyOverlayTip* middle = nullptr;
-  HRESULT code = InsertTipOnBar(overlay, bar, Middle, middle, nullptr);
-  QORPolyOverlayTip* apex =
-      SUCCEEDED(code) ? GetOrCreateTip(overlay, std::min(opposite[0], opposite[1])) : nullptr;
-  if (!apex || !middle) return code;
-  code = ReconcileAndTryToMerge(overlay, apex, middle);
+  QORPolyOverlayTip* const middle = InsertTipOnBar(overlay, bar, Middle);
+  QORPolyOverlayTip* apex = GetOrCreateTip(overlay, std::min(opposite[0], opposite[1]));
+  if (!apex || !middle) return;
+  ReconcileAndTryToMerge(overlay, apex, middle);
   for (const Tip& end : ends)
-    for (const Tip& other : opposite)
-      if (SUCCEEDED(code)) code = callback(GetPermanentRef(overlay, end, other));
-  return FAILED(code) ? code : S_OK;
+    for (const Tip& other : opposite) callback(GetPermanentRef(overlay, end, other));
 }
 
 }  // namespace PolyOverlay

@@ -12,13 +12,10 @@
 
 namespace PolyOverlay {
 
-HRESULT CollapseOperator::Run(std::span<const Bar> bars) {
+void CollapseOperator::Run(std::span<const Bar> bars) {
   _candidates.clear();
   for (const Bar& bar : bars) Enqueue(GetPermanentRefKey(_overlay, bar));
-  while (!_candidates.empty())
-    if (const HRESULT code = Collapse(_candidates.extract(_candidates.begin()).value().second); FAILED(code))
-      return code;
-  return S_OK;
+  while (!_candidates.empty()) Collapse(_candidates.extract(_candidates.begin()).value().second);
 }
 
 double CollapseOperator::GetCost(const Bar& bar) const {
@@ -48,7 +45,7 @@ bool CollapseOperator::IsLeadingToScale(const Bar& bar, const Tip& first, const 
       }));
 }
 
-HRESULT CollapseOperator::Collapse(const Bar& bar) {
+void CollapseOperator::Collapse(const Bar& bar) {
   // The bar may have gone or grown since it was queued.
   const QORPolyOverlayCell* cell = _overlay.GetCell(bar.cellId);
   Tip keys[2];
@@ -56,9 +53,9 @@ HRESULT CollapseOperator::Collapse(const Bar& bar) {
       FAILED(GetBarTipHandles(_overlay, bar, keys[0], keys[1])) ||
       GetPermanentRefKey(_overlay, keys[0]) == GetPermanentRefKey(_overlay, keys[1]) ||
       (_checksLink && IsLeadingToScale(bar, keys[0], keys[1])) || !Accepts(bar, keys[0], keys[1]))
-    return S_FALSE;
+    return;
   QORPolyOverlayTip* tips[2] = {GetOrCreateTip(_overlay, keys[0]), GetOrCreateTip(_overlay, keys[1])};
-  if (!tips[0] || !tips[1]) return S_FALSE;
+  if (!tips[0] || !tips[1]) return;
 
   // The tip on the lower cell keeps its place, and so does a second one that alone is in contact.
   const auto dimensionOf = [&](int end) {
@@ -75,10 +72,9 @@ HRESULT CollapseOperator::Collapse(const Bar& bar) {
       _candidates.erase({GetCost(around), around});
       return S_OK;
     });
-  if (const HRESULT code = ReconcileAndTryToMerge(_overlay, target, tips[0], tips[1]);
-      FAILED(code) || !tips[0]->IsLive())
-    return code;
-  return IterateThroughRefPermanentBar(_overlay, Tip(tips[0]), [&](const Bar& around) {
+  ReconcileAndTryToMerge(_overlay, target, tips[0], tips[1]);
+  if (!tips[0]->IsLive()) return;
+  IterateThroughRefPermanentBar(_overlay, Tip(tips[0]), [&](const Bar& around) {
     Enqueue(around);
     return S_OK;
   });

@@ -17,6 +17,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayBarFlips.h"
 #include "PolyOverlayCollapseOperator.h"
 #include "PolyOverlayElementLookups.h"
@@ -62,13 +63,11 @@ double DelaunayRefiner::GetAspectCost(const TriangleAnalysis& analysis) {
                                        : analysis.squareSize / analysis.squareThickness;
 }
 
-HRESULT DelaunayRefiner::AnalyseTriangle(const Triangle& triangle, TriangleAnalysis& analysis) const {
-  analysis = {};
+std::optional<TriangleAnalysis> DelaunayRefiner::AnalyseTriangle(const Triangle& triangle) const {
+  TriangleAnalysis analysis;
   const QORMathPoint* p = analysis.positions;
-  if (const HRESULT code =
-          GetTriangleVerticesAndPositions(_overlay, triangle, analysis.vertices, analysis.positions);
-      FAILED(code))
-    return code;
+  if (FAILED(GetTriangleVerticesAndPositions(_overlay, triangle, analysis.vertices, analysis.positions)))
+    return std::nullopt;
   analysis.squareThickness = QORPolyTriangleUtil::GetTriangleSqThickness(p[0], p[1], p[2], analysis.side);
 
   const QORMathVector edge[3] = {p[1] - p[0], p[2] - p[1], p[0] - p[2]};
@@ -85,45 +84,43 @@ HRESULT DelaunayRefiner::AnalyseTriangle(const Triangle& triangle, TriangleAnaly
     if (toSide[analysis.side] > _length * _length) {
       analysis.side = TriangleAnalysis::AtCircumcentre;
       analysis.squareSize = centre.SquareDistanceTo(p[0]);
-      return S_OK;
+      return analysis;
     }
   }
   for (int i = 0; i < 3; ++i) weights[i] = i == (analysis.side + 2) % 3 ? 0 : 0.5;
   analysis.squareSize = edge[analysis.side].SquareNorm();
-  return S_OK;
+  return analysis;
 }
 
-HRESULT DelaunayRefiner::Refine(const Triangle& triangle) {
-  TriangleAnalysis own, other;
-  HRESULT code = AnalyseTriangle(triangle, own);
-  if (FAILED(code)) return code;
-  QORPolyOverlayTip* tip = nullptr;
-  if (own.side == TriangleAnalysis::AtCircumcentre) {
-    code = InsertTipInTriangle(_overlay, triangle, own.weights, tip);
-  } else {
-    QORPolyOverlayFace* face = _overlay.GetFace(triangle.cellId);
-    const int a = own.vertices[own.side], b = own.vertices[(own.side + 1) % 3];
-    constexpr double Middle[2] = {0.5, 0.5};
-    Triangle neighbour;
-    if (GetUniqueNeighbRef(face, a, b, triangle.triangle, neighbour) &&
-        SUCCEEDED(AnalyseTriangle(neighbour, other)) && other.side == TriangleAnalysis::AtCircumcentre)
-      code = InsertTipInTriangle(_overlay, neighbour, other.weights, tip);
-    else
-      code =
-          InsertTipOnBar(_overlay, MakeBarKey(_overlay.GetCell(triangle.cellId), a, b), Middle, tip, nullptr);
-  }
-  return FAILED(code) || !tip ? code : FlipAround(tip);
+void DelaunayRefiner::Refine(const Triangle& triangle) {
+  if (const QORPolyOverlayTip* const tip = Split(triangle)) FlipAround(tip);
 }
 
-HRESULT DelaunayRefiner::FlipAround(const QORPolyOverlayTip* tip) {
+QORPolyOverlayTip* DelaunayRefiner::Split(const Triangle& triangle) {
+  const std::optional<TriangleAnalysis> own = AnalyseTriangle(triangle);
+  if (!own) Poly::ThrowExceptionHR(E_FAIL);
+  if (own->side == TriangleAnalysis::AtCircumcentre)
+    return InsertTipInTriangle(_overlay, triangle, own->weights);
+
+  QORPolyOverlayFace* const face = _overlay.GetFace(triangle.cellId);
+  const int a = own->vertices[own->side], b = own->vertices[(own->side + 1) % 3];
+  if (Triangle neighbour; GetUniqueNeighbRef(face, a, b, triangle.triangle, neighbour))
+    if (const std::optional<TriangleAnalysis> other = AnalyseTriangle(neighbour);
+        other && other->side == TriangleAnalysis::AtCircumcentre)
+      return InsertTipInTriangle(_overlay, neighbour, other->weights);
+  constexpr double Middle[2] = {0.5, 0.5};
+  return InsertTipOnBar(_overlay, MakeBarKey(face, a, b), Middle);
+}
+
+void DelaunayRefiner::FlipAround(const QORPolyOverlayTip* tip) {
   KeySet<Triangle> around;
   IterateThroughRefPermanentTriangles(
       _overlay, Tip(tip),
       [&](const Triangle& triangle, const Tip&, const Tip&) { return around.Insert(triangle); });
-  return TryFlip(_overlay, around, _length, FlipAngle, FlipPasses);
+  TryFlip(_overlay, around, _length, FlipAngle, FlipPasses);
 }
 
-HRESULT DelaunayRefiner::Run(const KeySet<Triangle>& triangles, int nbPasses) {
+void DelaunayRefiner::Run(const KeySet<Triangle>& triangles, int nbPasses) {
   Poly::Overlay::ElementsList edits(_overlay);
   KeySet<Triangle>&touched = edits.changedTriangles, &waiting = edits.trianglesToProcess;
   touched = triangles;
@@ -132,11 +129,10 @@ HRESULT DelaunayRefiner::Run(const KeySet<Triangle>& triangles, int nbPasses) {
     waiting.RemoveAll();
     for (const Triangle& member : touched) {
       const Triangle key = GetPermanentRefKey(_overlay, member);
-      TriangleAnalysis analysis;
-      if (IsTriangleOneSided(_overlay, key) || waiting.Insert(key) != S_OK ||
-          FAILED(AnalyseTriangle(key, analysis)))
-        continue;
-      if (const double cost = _cost(key, analysis); cost >= 0) order.emplace_back(-cost, key);
+      if (IsTriangleOneSided(_overlay, key) || waiting.Insert(key) != S_OK) continue;
+      const std::optional<TriangleAnalysis> analysis = AnalyseTriangle(key);
+      const double cost = analysis ? _cost(key, *analysis) : -1;
+      if (cost >= 0) order.emplace_back(-cost, key);
     }
     if (order.empty()) break;
     std::sort(order.begin(), order.end());
@@ -144,16 +140,13 @@ HRESULT DelaunayRefiner::Run(const KeySet<Triangle>& triangles, int nbPasses) {
     // Those that go are no longer waiting, and those that change are looked at again in the next pass.
     touched.RemoveAll();
     for (const auto& entry : order)
-      if (waiting.Contains(entry.second) && !touched.Contains(entry.second))
-        if (const HRESULT code = Refine(entry.second); FAILED(code)) return code;
+      if (waiting.Contains(entry.second) && !touched.Contains(entry.second)) Refine(entry.second);
 
     KeySet<Bar> bars;
-    HRESULT code = CollectTrianglesReferenceBars(_overlay, touched, bars, [](const Bar&) { return true; });
-    if (SUCCEEDED(code))
-      code = CollapseOperator(_overlay, true, ShortBarFactor * ShortBarFactor * _length * _length).Run(bars);
-    if (FAILED(code)) return code;
+    Poly::ThrowIfFailed(
+        CollectTrianglesReferenceBars(_overlay, touched, bars, [](const Bar&) { return true; }));
+    CollapseOperator(_overlay, true, ShortBarFactor * ShortBarFactor * _length * _length).Run(bars);
   }
-  return S_OK;
 }
 
 }  // namespace PolyOverlay

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayBarFlips.h"
 #include "PolyOverlayDelaunayRefiner.h"
 #include "PolyOverlayElementLookups.h"
@@ -68,26 +69,24 @@ HRESULT RegularizeOperator::RemoveThinTriangles(const Triangles& triangles) {
   ElementsList edits(_overlay);
   edits.changedTriangles = triangles;
   std::map<Bar, int> nbSplits;
-  HRESULT code = S_OK;
-  Triangle key;
   const std::size_t most = MaxGrowth * std::max<std::size_t>(triangles.Size(), FewTriangles);
-  for (std::size_t stepsLeft = MaxStepsPerTriangle * triangles.Size();
-       stepsLeft > 0 && SUCCEEDED(code) && edits.changedTriangles.Size() <= most &&
-       edits.changedTriangles.GetOneElement(key) == S_OK;
-       --stepsLeft) {
-    edits.changedTriangles.Remove(key);
-    code = RemoveIfThin(key, nbSplits);
-  }
-  return code;
+  std::size_t stepsLeft = MaxStepsPerTriangle * triangles.Size();
+  return CodeOf([&] {
+    for (Triangle key; stepsLeft > 0 && edits.changedTriangles.Size() <= most &&
+                       edits.changedTriangles.GetOneElement(key) == S_OK;
+         --stepsLeft) {
+      edits.changedTriangles.Remove(key);
+      RemoveIfThin(key, nbSplits);
+    }
+  });
 }
 
-HRESULT RegularizeOperator::RemoveIfThin(const Triangle& triangle, std::map<Bar, int>& nbSplits) {
-  if (IsTriangleOneSided(_overlay, triangle)) return S_FALSE;
+void RegularizeOperator::RemoveIfThin(const Triangle& triangle, std::map<Bar, int>& nbSplits) {
+  if (IsTriangleOneSided(_overlay, triangle)) return;
   int vertices[3], start = 0;
   QORMathPoint p[3];
-  if (const HRESULT code = GetTriangleVerticesAndPositions(_overlay, triangle, vertices, p); FAILED(code))
-    return code;
-  if (!(QORPolyTriangleUtil::GetTriangleSqThickness(p[0], p[1], p[2], start) < _squareThinness)) return S_OK;
+  ThrowIfFailed(GetTriangleVerticesAndPositions(_overlay, triangle, vertices, p));
+  if (!(QORPolyTriangleUtil::GetTriangleSqThickness(p[0], p[1], p[2], start) < _squareThinness)) return;
 
   QORPolyOverlayFace* face = _overlay.GetFace(triangle.cellId);
   const int end = (start + 1) % 3, apex = (start + 2) % 3;
@@ -99,23 +98,18 @@ HRESULT RegularizeOperator::RemoveIfThin(const Triangle& triangle, std::map<Bar,
 
   int orientation = 0;
   const Bar base = MakeBarKey(face, vertices[start], vertices[end], &orientation);
-  if (++nbSplits[base] > MaxSplitsOfBar) return S_FALSE;
+  if (++nbSplits[base] > MaxSplitsOfBar) return;
   const QORMathVector along = p[end] - p[start];
   const double share = (p[apex] - p[start]) * along / along.SquareNorm();
-  if (!(0 < share && share < 1)) return E_FAIL;
+  if (!(0 < share && share < 1)) ThrowExceptionHR(E_FAIL);
   const double weights[2] = {orientation > 0 ? 1 - share : share, orientation > 0 ? share : 1 - share};
-  QORPolyOverlayTip* foot = nullptr;
-  const HRESULT code = InsertTipOnBar(_overlay, base, weights, foot, nullptr);
-  return FAILED(code) ? code : ReconcileAndTryToMerge(_overlay, foot, face->GetOrAddTip(vertices[apex]));
+  QORPolyOverlayTip* foot = InsertTipOnBar(_overlay, base, weights);
+  ReconcileAndTryToMerge(_overlay, foot, face->GetOrAddTip(vertices[apex]));
 }
 
 HRESULT RegularizeOperator::Optimize(const Triangles& triangles) {
   ElementsList edits(_overlay);
   edits.changedTriangles = triangles;
-  if (const HRESULT code = TryFlip(_overlay, edits.changedTriangles, _mergeDistance, FlipAngle, NbPasses);
-      FAILED(code))
-    return code;
-
   DelaunayRefiner refiner(_overlay);
   refiner.SetCostFunction([&](const Triangle&, const TriangleAnalysis& analysis) {
     const QORMathPoint* p = analysis.positions;
@@ -124,7 +118,10 @@ HRESULT RegularizeOperator::Optimize(const Triangles& triangles) {
     const double aspect = DelaunayRefiner::GetAspectCost(analysis);
     return isBad && aspect <= MostSquareAspect ? aspect : -1;
   });
-  return refiner.Run(edits.changedTriangles, NbPasses);
+  return CodeOf([&] {
+    TryFlip(_overlay, edits.changedTriangles, _mergeDistance, FlipAngle, NbPasses);
+    refiner.Run(edits.changedTriangles, NbPasses);
+  });
 }
 
 }  // namespace Poly::Overlay

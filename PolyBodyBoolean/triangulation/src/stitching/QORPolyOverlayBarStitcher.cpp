@@ -184,7 +184,7 @@ HRESULT PolyOverlay::SettleChangedTriangles(QORPolyBodyOverlay& overlay,
     Poly::ThrowIfFailed(MergeTipsOfDegeneratedTriangles(overlay, copy));
     for (Triangle triangle; changes.changedTriangles.GetOneElement(triangle) == S_OK;) {
       changes.changedTriangles.Remove(triangle);
-      Poly::ThrowIfFailed(MakeDegenerateTrianglesPermanent(overlay, triangle, false));
+      MakeDegenerateTrianglesPermanent(overlay, triangle, false);
     }
   });
 }

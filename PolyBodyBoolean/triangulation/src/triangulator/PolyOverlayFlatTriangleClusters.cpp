@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
@@ -16,18 +17,21 @@
 #include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
+
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
 /// Ties the ends of a side without length, and takes the contacts off that side.
-HRESULT TieEnds(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, int side) {
-  const HRESULT code =
-      MergePermanentCluster(overlay, GetTip(triangle, side), GetTip(triangle, (side + 1) % 3));
-  QORPolyOverlayBar* bar = FindTriangleBar(triangle, side);
-  return SUCCEEDED(code) && bar ? RemoveContactsOnDegenerateBarCluster(bar) : code;
+void TieEnds(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, int side) {
+  ThrowIfFailed(MergePermanentCluster(overlay, GetTip(triangle, side), GetTip(triangle, (side + 1) % 3)));
+  if (QORPolyOverlayBar* const bar = FindTriangleBar(triangle, side))
+    ThrowIfFailed(RemoveContactsOnDegenerateBarCluster(bar));
 }
 
 /// Gives the long side a vertex at the corner opposite. The two are tied when the pieces have their turn.
-HRESULT SplitLongSide(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, int side) {
+void SplitLongSide(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, int side) {
   const int next = (side + 1) % 3;
   QORPolyOverlayTip* middle = GetTip(triangle, (side + 2) % 3);
   const QORMathPoint position = middle->position;
@@ -39,17 +43,16 @@ HRESULT SplitLongSide(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* trian
   int orientation = 0;
   const Bar key = MakeBarKey(triangle->cell, triangle->vertex[side], triangle->vertex[next], &orientation);
   const double weights[2] = {orientation > 0 ? 1 - share : share, orientation > 0 ? share : 1 - share};
-  QORPolyOverlayTip* inserted = nullptr;
-  return InsertTipOnBar(overlay, key, weights, inserted, &position);
+  InsertTipOnBar(overlay, key, weights, &position);
 }
 
 }  // namespace
 
-HRESULT MakeDegenerateTrianglePermanent(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int number) {
+void MakeDegenerateTrianglePermanent(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int number) {
   if (face->GetTriangleStateTable()->GetSideCount(number) != 0 || !IsTriangleDegenerated(face, number))
-    return S_FALSE;
+    return;
   QORPolyOverlayTriangle* triangle = face->GetOrAddTriangle(number);
-  if (!triangle) return E_FAIL;
+  if (!triangle) ThrowExceptionHR(E_FAIL);
   double lengths[3];
   for (int side = 0; side < 3; ++side)
     lengths[side] = triangle->corner[side].SquareDistanceTo(triangle->corner[(side + 1) % 3]);
@@ -59,32 +62,27 @@ HRESULT MakeDegenerateTrianglePermanent(QORPolyBodyOverlay& overlay, QORPolyOver
     return SplitLongSide(overlay, triangle,
                          static_cast<int>(std::max_element(lengths, lengths + 3) - lengths));
 
-  HRESULT code = S_OK;
-  for (int side = 0; side < 3 && SUCCEEDED(code); ++side) {
+  for (int side = 0; side < 3; ++side) {
     if (lengths[side] != 0) continue;
-    code = TieEnds(overlay, triangle, side);
-    if (SUCCEEDED(code) && nbCollapsed == 1)
-      code =
-          MergePermanentCluster(overlay, GetBar(triangle, (side + 1) % 3), GetBar(triangle, (side + 2) % 3));
+    TieEnds(overlay, triangle, side);
+    if (nbCollapsed == 1)
+      ThrowIfFailed(
+          MergePermanentCluster(overlay, GetBar(triangle, (side + 1) % 3), GetBar(triangle, (side + 2) % 3)));
   }
-  if (FAILED(code)) return code;
-  code = RemoveContactsOnDegenerateTriangleCluster(triangle);
+  ThrowIfFailed(RemoveContactsOnDegenerateTriangleCluster(triangle));
   SetTriangleSided(face, number);
-  return code;
 }
 
-HRESULT MakeDegenerateTrianglesPermanent(QORPolyBodyOverlay& overlay, const Triangle& first, bool follow) {
-  if (!overlay.GetFace(first.cellId)) return S_OK;
+void MakeDegenerateTrianglesPermanent(QORPolyBodyOverlay& overlay, const Triangle& first, bool follow) {
+  if (!overlay.GetFace(first.cellId)) return;
   if (!follow) return MakeDegenerateTrianglePermanent(overlay, overlay.GetFace(first.cellId), first.triangle);
   KeySet<Triangle> pending;
   pending.Insert(first);
   const TriangleKeyTracker tracker(overlay, pending, true);
-  HRESULT code = S_OK;
-  for (Triangle key; SUCCEEDED(code) && pending.GetOneElement(key) == S_OK;) {
+  for (Triangle key; pending.GetOneElement(key) == S_OK;) {
     pending.Remove(key);
-    code = MakeDegenerateTrianglePermanent(overlay, overlay.GetFace(key.cellId), key.triangle);
+    MakeDegenerateTrianglePermanent(overlay, overlay.GetFace(key.cellId), key.triangle);
   }
-  return code;
 }
 
 }  // namespace PolyOverlay

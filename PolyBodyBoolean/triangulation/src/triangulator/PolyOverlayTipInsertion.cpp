@@ -232,28 +232,26 @@ QORPolyOverlayPoint* InsertImplicitTip(QORPolyBodyOverlay& overlay, QORPolyOverl
   return point;
 }
 
-HRESULT InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& key, const double weights[2],
-                       QORPolyOverlayTip*& tip, const QORMathPoint* target) {
-  tip = nullptr;
+QORPolyOverlayTip* InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& key, const double weights[2],
+                                  const QORMathPoint* target) {
   QORPolyOverlayBar* bar = GetOrCreateBar(overlay, key);
-  if (!bar) return E_FAIL;
+  if (!bar) ThrowExceptionHR(E_FAIL);
   // The weights are those of the key's vertices; along an edge the record may run the other way.
   const bool isReversed = GetVertexKey(bar, 0) != MakeTipKey(overlay.GetCell(key.cellId), key.vertex[0]);
   const double onBar[2] = {weights[isReversed], weights[!isReversed]};
-  const HRESULT code =
-      Poly::CodeOf([&] { tip = GetPermanentRefElement(Insertion(overlay).RunOnBar(bar, onBar)); });
-  if (FAILED(code)) return code;
-  return target ? ReconcileAndTryToMerge(overlay, *target, tip, tip)
-                : ReconcileAndTryToMerge(overlay, tip, tip);
+  QORPolyOverlayTip* tip = GetPermanentRefElement(Insertion(overlay).RunOnBar(bar, onBar));
+  if (target)
+    ReconcileAndTryToMerge(overlay, *target, tip, tip);
+  else
+    ReconcileAndTryToMerge(overlay, tip, tip);
+  return tip;
 }
 
-HRESULT InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& key, const double weights[3],
-                            QORPolyOverlayTip*& tip) {
-  tip = nullptr;
+QORPolyOverlayTip* InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& key,
+                                       const double weights[3]) {
   QORPolyOverlayTriangle* triangle = GetOrCreateTriangle(overlay, key);
-  if (!triangle) return E_FAIL;
-  return Poly::CodeOf(
-      [&] { tip = GetPermanentRefElement(Insertion(overlay).RunInTriangle(triangle, weights)); });
+  if (!triangle) ThrowExceptionHR(E_FAIL);
+  return GetPermanentRefElement(Insertion(overlay).RunInTriangle(triangle, weights));
 }
 
 HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Triangle>& triangles) {

@@ -41,8 +41,8 @@ bool JoinsTipsApart(const QORPolyOverlayPoint* point) {
 
 /// Moves the cluster of each point whose tips are still apart. Without a manager it is found through the
 /// points.
-HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPolyOverlayOperand* operand,
-                     const ClusterPosition* position, const QORPolyOverlayClusterManager* manager) {
+void SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPolyOverlayOperand* operand,
+                  const ClusterPosition* position, const QORPolyOverlayClusterManager* manager) {
   KeySet<QORPolyOverlayTip*> cluster;
   for (const QORPolyOverlayPoint* point : points) {
     if (!JoinsTipsApart(point) || !IsWithin(point, operand)) continue;
@@ -53,12 +53,11 @@ HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPoly
     if (!manager) ExpandTipClusterByContacts(cluster, operand);
     const QORMathPoint target =
         position && *position ? (*position)(cluster) : GetReferenceTipPosition(cluster);
-    if (const HRESULT code = SetTipsPosition(cluster, target); FAILED(code)) return code;
+    SetTipsPosition(cluster, target);
   }
   QOR_ASSERT(std::ranges::none_of(points, [&](const QORPolyOverlayPoint* point) {
     return JoinsTipsApart(point) && IsWithin(point, operand);
   }));
-  return S_OK;
 }
 
 template <class Steps>
@@ -78,7 +77,7 @@ HRESULT PostProcess::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* ope
   if (!manager) return E_FAIL;
   const PostProcess process{manager->IsTrackingOnly(), markCollapsedTriangles};
   return RunStage(overlay, debug, [&] {
-    ThrowIfFailed(ReconcileTipPositionsAndNormal(overlay, operand, position, manager));
+    ReconcileTipPositionsAndNormal(overlay, operand, position, manager);
     ThrowIfFailed(process.OptimizeTipsCluster(overlay, operand, manager, debug));
     ThrowIfFailed(RemoveContactsOnDegeneratedElements(overlay));
     ThrowIfFailed(CompleteTipContacts(overlay, CloseBarContacts));
@@ -89,23 +88,23 @@ HRESULT PostProcess::MergeAndReconcile(QORPolyBodyOverlay& overlay, QORPolyOverl
                                        const ClusterPosition* position, QORPolyOverlayDebug* debug,
                                        bool permissiveMerge) {
   return RunStage(overlay, debug, [&] {
-    ThrowIfFailed(ReconcileTipPositionsAndNormal(overlay, operand, position, nullptr));
+    ReconcileTipPositionsAndNormal(overlay, operand, position, nullptr);
     if (!operand) ThrowIfFailed(CompleteTipContacts(overlay, CloseBarContacts));
     ThrowIfFailed(PostProcess{permissiveMerge, true}.MergeTipsOnSameCell(overlay, operand));
     ThrowIfFailed(RemoveContactsOnDegeneratedElements(overlay));
   });
 }
 
-HRESULT PostProcess::ReconcileTipPositionsAndNormal(QORPolyBodyOverlay& overlay,
-                                                    QORPolyOverlayOperand* operand,
-                                                    const ClusterPosition* position,
-                                                    const ClusterManager& manager) {
-  return SnapClusters(overlay.Points().ToVector(), operand, position, manager.get());
+void PostProcess::ReconcileTipPositionsAndNormal(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                                                 const ClusterPosition* position,
+                                                 const ClusterManager& manager) {
+  SnapClusters(overlay.Points().ToVector(), operand, position, manager.get());
 }
 
 HRESULT PostProcess::OptimizeCollectedTips(std::span<QORPolyOverlayPoint* const> points,
                                            const ClusterPosition* position, const ClusterManager& manager) {
-  return manager ? SnapClusters(points, nullptr, position, manager.get()) : E_FAIL;
+  if (!manager) return E_FAIL;
+  return Poly::CodeOf([&] { SnapClusters(points, nullptr, position, manager.get()); });
 }
 
 bool PostProcess::AreTipsMergeable(QORPolyOverlayTip* a, QORPolyOverlayTip* b) const {
