@@ -25,7 +25,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   /// Stops when that share of the triangles, from 0 to 1, is left, or before, at the deviation. **Set it
   /// before you add bodies**: later it is passed over. From 1 on there is nothing to do. A solid is
   /// hard to recognise beyond half its mean thickness, which is its volume over its area. The codes do not
-  /// tell what has ended a run: count the triangles.
+  /// tell what has ended a run: count the triangles. It may stop early although much of the deviation is
+  /// left. Run again on the result then.
   void DoDecimateTargetPercentage(bool flag, double share);
   /// The same for groups of input faces: the map gives each face its position in the list. The entries of
   /// several calls add up. Faces are not merged then.
