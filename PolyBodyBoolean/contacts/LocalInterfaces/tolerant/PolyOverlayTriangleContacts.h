@@ -9,7 +9,8 @@ class QORPolyTriangleIntersector;
 class QORPolyTriangleSegmentIntersector;
 
 // Turns what the exact intersectors have found into contacts, one pair of triangles at a time. The face of
-// the lower operand gets side 0. What was added before a failure stays.
+// the lower operand gets side 0. What was added before a failure stays. Functions without a
+// code throw `Poly::ExceptionHR`.
 namespace PolyOverlay {
 
 class NearbyPointFinder;
@@ -33,29 +34,30 @@ struct TriangleContactOptions {
   bool testsOwnership = false;
 };
 
-/// Writes a prototype for each of the intersector's points, at most six.
-HRESULT GetTriangleIntersectionPoints(const QORPolyTriangleIntersector& intersector,
-                                      const FaceTrianglePair& pair, std::span<QORPolyOverlayPoint, 6> points,
-                                      int& count);
-/// The same for a triangle and a bar of another face or edge.
-HRESULT GetTriangleSegmentIntersectionPoints(const QORPolyTriangleSegmentIntersector& intersector,
-                                             QORPolyOverlayFace* face, int triangle, const int vertices[3],
-                                             QORPolyOverlayCell* barCell, const int barVertices[2],
-                                             std::span<QORPolyOverlayPoint, 2> points, int& count);
+/// Writes a prototype for each of the intersector's points, at most six, and returns those.
+std::span<QORPolyOverlayPoint> GetTriangleIntersectionPoints(const QORPolyTriangleIntersector& intersector,
+                                                             const FaceTrianglePair& pair,
+                                                             std::span<QORPolyOverlayPoint, 6> points);
+/// The same for a triangle and a bar of another face or edge. Returns no points if one of them has no
+/// position.
+std::span<QORPolyOverlayPoint> GetTriangleSegmentIntersectionPoints(
+    const QORPolyTriangleSegmentIntersector& intersector, QORPolyOverlayFace* face, int triangle,
+    const int vertices[3], QORPolyOverlayCell* barCell, const int barVertices[2],
+    std::span<QORPolyOverlayPoint, 2> points);
 
 /// Adds all corners and edges of the overlap of two triangles of one plane, and a patch if it has an area.
-HRESULT AddCoplanarTriangleContacts(const QORPolyTriangleIntersector& intersector,
-                                    const FaceTrianglePair& pair, const TriangleContactOptions& options);
+void AddCoplanarTriangleContacts(const QORPolyTriangleIntersector& intersector, const FaceTrianglePair& pair,
+                                 const TriangleContactOptions& options);
 /// Adds the contacts of any two triangles. Of an overlap in one plane, only the patch is added, and the
 /// corners and edges on the borders of the faces.
-HRESULT AddTriangleContacts(const QORPolyTriangleIntersector& intersector, const FaceTrianglePair& pair,
-                            const TriangleContactOptions& options);
-HRESULT AddContactsFromPoints(std::span<QORPolyOverlayPoint> points, bool coplanar,
-                              const FaceTrianglePair& pair, const TriangleContactOptions& options);
+void AddTriangleContacts(const QORPolyTriangleIntersector& intersector, const FaceTrianglePair& pair,
+                         const TriangleContactOptions& options);
+void AddContactsFromPoints(std::span<QORPolyOverlayPoint> points, bool coplanar, const FaceTrianglePair& pair,
+                           const TriangleContactOptions& options);
 
-/// Adds a point, unless the registry has one close by that can stand for it.
-HRESULT AddOrMergeContactPoint(QORPolyBodyOverlay& overlay, const NearbyPointFinder& registry,
-                               const QORPolyOverlayPoint& prototype, QORPolyOverlayPoint*& point);
+/// Adds a point, or returns one of the registry that lies close by and can stand for it.
+QORPolyOverlayPoint* AddOrMergeContactPoint(QORPolyBodyOverlay& overlay, const NearbyPointFinder& registry,
+                                            const QORPolyOverlayPoint& prototype);
 
 /// Return false for a contact inside both faces at which a neighbour of one triangle lies in the plane of the
 /// other.
@@ -67,8 +69,8 @@ bool IsContactSegmentOwned(const QORPolyOverlayPoint& p, const QORPolyOverlayPoi
 /// zeros.
 void GetSupportVertexNumbers(const QORPolyOverlayFace* face, const QORPolyCopoint& side, int& first,
                              int& second);
-/// Writes the ends of the bar that holds both sides. S_FALSE when there is none.
-HRESULT GetBarOfSides(const QORPolyOverlayFace* face, const QORPolyCopoint& p, const QORPolyCopoint& q,
-                      int& a, int& b);
+/// Writes the ends of the bar that holds both sides. Returns false if there is none.
+bool GetBarOfSides(const QORPolyOverlayFace* face, const QORPolyCopoint& p, const QORPolyCopoint& q, int& a,
+                   int& b);
 
 }  // namespace PolyOverlay

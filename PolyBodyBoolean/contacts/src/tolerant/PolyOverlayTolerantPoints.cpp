@@ -206,10 +206,10 @@ void MakeTriangleBarPoints(const MergeSettings& settings, QORPolyOverlayFace* fa
     QORPolyTriangleSegmentIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
     const QORMathPoint* const corner = triangle->corner;
     std::array<QORPolyOverlayPoint, 2> pierced;
-    int count = 0;
     if (intersector.Intersect(corner[0], corner[1], corner[2], bar.end[0], bar.end[1]) == 1 &&
-        SUCCEEDED(GetTriangleSegmentIntersectionPoints(intersector, face, number, triangle->vertex, edge,
-                                                       bar.vertex, pierced, count))) {
+        !GetTriangleSegmentIntersectionPoints(intersector, face, number, triangle->vertex, edge, bar.vertex,
+                                              pierced)
+             .empty()) {
       candidate() = pierced[0];
       Finish(settings, candidate());
       keepIfBetweenEnds();

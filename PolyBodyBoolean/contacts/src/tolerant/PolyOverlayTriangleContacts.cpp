@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayContactRecord.h"
@@ -19,6 +20,9 @@
 
 namespace PolyOverlay {
 
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
 /// The side of a point that belongs to the first of two cells.
@@ -32,8 +36,10 @@ const QORPolyCopoint& GetSideOn(const QORPolyOverlayPoint& point, const FaceTria
   return point.side[IsElementOnFace(pair.faces[k], point.side[side].support) ? side : 1 - side];
 }
 
-HRESULT MakePrototypes(std::span<const QORPolyIntersectionPoint> found, QORPolyOverlayCell* const cells[2],
-                       const ContactSide sides[2], std::span<QORPolyOverlayPoint> points) {
+/// Returns the points that it has written; none if one of them has no position.
+std::span<QORPolyOverlayPoint> MakePrototypes(std::span<const QORPolyIntersectionPoint> found,
+                                              QORPolyOverlayCell* const cells[2], const ContactSide sides[2],
+                                              std::span<QORPolyOverlayPoint> points) {
   for (std::size_t i = 0; i < found.size(); ++i) {
     points[i] = QORPolyOverlayPoint();
     for (const int k : {0, 1})
@@ -43,9 +49,9 @@ HRESULT MakePrototypes(std::span<const QORPolyIntersectionPoint> found, QORPolyO
     if (SUCCEEDED(points[i].UpdatePosition())) continue;
     // Elements that cross at a tiny angle can look parallel in doubles. Their nearest points are as good.
     points[i].flags &= ~QORPolyOverlayPoint::FollowsSupports;
-    if (FAILED(points[i].UpdatePosition())) return E_FAIL;
+    if (FAILED(points[i].UpdatePosition())) return {};
   }
-  return S_OK;
+  return points.first(found.size());
 }
 
 bool IsInsideFaces(const QORPolyOverlayPoint& point) {
@@ -62,7 +68,7 @@ bool AreOnFaceBorder(const QORPolyOverlayPoint& p, const QORPolyOverlayPoint& q,
   for (const int k : {0, 1}) {
     const QORPolyOverlayFace* const face = pair.faces[k];
     int a = 0, b = 0, edgeA = 0, edgeB = 0;
-    if (GetBarOfSides(face, GetSideOn(p, pair, k), GetSideOn(q, pair, k), a, b) != S_OK) continue;
+    if (!GetBarOfSides(face, GetSideOn(p, pair, k), GetSideOn(q, pair, k), a, b)) continue;
     if (FindEdgeOfBar(face, a, b, edgeA, edgeB)) return true;
     if (face->operand->dimensions != QORPolyOverlayOperand::Solids &&
         EdgeTriangles(pair.faces[k], a, b).size() == 1)
@@ -86,29 +92,31 @@ bool HasCoplanarNeighbour(const FaceTrianglePair& pair, int k, int a, int b) {
   return false;
 }
 
-HRESULT AddSegmentOfPair(QORPolyOverlayPoint* p, QORPolyOverlayPoint* q, const FaceTrianglePair& pair,
-                         bool anySupports, QORPolyOverlaySegment*& segment) {
+QORPolyOverlaySegment* AddSegmentOfPair(QORPolyOverlayPoint* p, QORPolyOverlayPoint* q,
+                                        const FaceTrianglePair& pair, bool anySupports) {
   QORPolyBodyOverlay& overlay = pair.faces[0]->GetOverlay();
   QORPolyOverlayElement* within[2];
   for (const int k : {0, 1})
     within[GetSideOfFirst(pair.faces[0], pair.faces[1]) ^ k] =
         pair.faces[k]->GetOrAddTriangle(pair.triangles[k]);
+  QORPolyOverlaySegment* segment = nullptr;
   HRESULT code = overlay.AddSegmentBetweenPoints(p, q, within[0], within[1], false, segment);
   if (FAILED(code) && anySupports)
     code = overlay.AddSegmentBetweenPoints(p, q, nullptr, nullptr, false, segment);
+  ThrowIfFailed(code);
   if (segment) segment->flags |= QORPolyOverlaySegment::Detected;
-  return FAILED(code) ? E_FAIL : S_OK;
+  return segment;
 }
 
-HRESULT AddOverlap(std::span<QORPolyOverlayPoint> corners, const FaceTrianglePair& pair,
-                   const TriangleContactOptions& options, bool bordersOnly) {
+void AddOverlap(std::span<QORPolyOverlayPoint> corners, const FaceTrianglePair& pair,
+                const TriangleContactOptions& options, bool bordersOnly) {
   QORPolyBodyOverlay& overlay = pair.faces[0]->GetOverlay();
   Poly::SmallVector<QORPolyOverlayPoint*, 6> points;  // null for a corner that was left out
   for (QORPolyOverlayPoint& corner : corners) {
-    if (options.reclassifier && FAILED(options.reclassifier->ReclassifyTipContact(corner))) return E_FAIL;
+    if (options.reclassifier) ThrowIfFailed(options.reclassifier->ReclassifyTipContact(corner));
     QORPolyOverlayPoint* point = nullptr;
-    const bool isWanted = !bordersOnly || !IsInsideFaces(corner) || IsOnSomeOperandBoundary(corner);
-    if (isWanted && FAILED(overlay.AddPoint(corner, point))) return E_FAIL;
+    if (!bordersOnly || !IsInsideFaces(corner) || IsOnSomeOperandBoundary(corner))
+      ThrowIfFailed(overlay.AddPoint(corner, point));
     if (!point || !points.Contains(point)) points.push_back(point);
   }
 
@@ -117,30 +125,30 @@ HRESULT AddOverlap(std::span<QORPolyOverlayPoint> corners, const FaceTrianglePai
   for (std::size_t i = 0; i < nbEdges; ++i) {
     QORPolyOverlayPoint *const p = points[i], *const q = points[(i + 1) % points.size()];
     if (!p || !q || (bordersOnly && !AreOnFaceBorder(*p, *q, pair))) continue;
-    QORPolyOverlaySegment* segment = nullptr;
-    if (FAILED(AddSegmentOfPair(p, q, pair, false, segment))) return E_FAIL;
-    border.push_back(segment);
+    border.push_back(AddSegmentOfPair(p, q, pair, false));
   }
-  if (points.size() < 3) return S_OK;
+  if (points.size() < 3) return;
 
   // The main directions of two triangles in a slanted plane may differ by rounding, so their normals decide.
   const auto normalOf = [&](int k) {
     return (pair.positions[k][1] - pair.positions[k][0]) ^ (pair.positions[k][2] - pair.positions[k][0]);
   };
   QORPolyOverlayPatch* patch = nullptr;
-  const HRESULT code =
-      overlay.AddPatchBetweenFaces(pair.faces[0], pair.triangles[0], pair.faces[1], pair.triangles[1],
-                                   normalOf(0) * normalOf(1) < 0 ? -1 : 1, border, patch);
-  return FAILED(code) ? E_FAIL : S_OK;
+  ThrowIfFailed(overlay.AddPatchBetweenFaces(pair.faces[0], pair.triangles[0], pair.faces[1],
+                                             pair.triangles[1], normalOf(0) * normalOf(1) < 0 ? -1 : 1,
+                                             border, patch));
 }
 
-HRESULT AddCrossingPoint(QORPolyOverlayPoint& prototype, const FaceTrianglePair& pair,
-                         const TriangleContactOptions& options, QORPolyOverlayPoint*& point) {
+/// Returns null for a point that a neighbour is responsible for.
+QORPolyOverlayPoint* AddCrossingPoint(QORPolyOverlayPoint& prototype, const FaceTrianglePair& pair,
+                                      const TriangleContactOptions& options) {
   QORPolyBodyOverlay& overlay = pair.faces[0]->GetOverlay();
-  if (options.reclassifier && FAILED(options.reclassifier->ReclassifyTipContact(prototype))) return E_FAIL;
-  if (options.registry) return AddOrMergeContactPoint(overlay, *options.registry, prototype, point);
-  if (options.testsOwnership && !IsContactPointOwned(prototype, pair)) return S_OK;
-  return overlay.AddPoint(prototype, point);
+  if (options.reclassifier) ThrowIfFailed(options.reclassifier->ReclassifyTipContact(prototype));
+  if (options.registry) return AddOrMergeContactPoint(overlay, *options.registry, prototype);
+  QORPolyOverlayPoint* point = nullptr;
+  if (!options.testsOwnership || IsContactPointOwned(prototype, pair))
+    ThrowIfFailed(overlay.AddPoint(prototype, point));
+  return point;
 }
 
 }  // namespace
@@ -154,75 +162,74 @@ HRESULT FaceTrianglePair::Load() {
   return S_OK;
 }
 
-HRESULT GetTriangleIntersectionPoints(const QORPolyTriangleIntersector& intersector,
-                                      const FaceTrianglePair& pair, std::span<QORPolyOverlayPoint, 6> points,
-                                      int& count) {
+std::span<QORPolyOverlayPoint> GetTriangleIntersectionPoints(const QORPolyTriangleIntersector& intersector,
+                                                             const FaceTrianglePair& pair,
+                                                             std::span<QORPolyOverlayPoint, 6> points) {
   const auto sideOf = [&](int k) {
     const int* const v = pair.vertices[k];
     return ContactSide{pair.faces[k]->id, 3, pair.triangles[k], {v[0], v[1], v[2]}};
   };
   const ContactSide sides[2] = {sideOf(0), sideOf(1)};
   QORPolyOverlayCell* const cells[2] = {pair.faces[0], pair.faces[1]};
+  int count = 0;
   const QORPolyIntersectionPoint* const found = intersector.GetIntersectionPoints(count);
-  return MakePrototypes({found, found + count}, cells, sides, points);
+  const std::span<QORPolyOverlayPoint> made = MakePrototypes({found, found + count}, cells, sides, points);
+  if (made.empty() && count > 0) ThrowExceptionHR(E_FAIL);
+  return made;
 }
 
-HRESULT GetTriangleSegmentIntersectionPoints(const QORPolyTriangleSegmentIntersector& intersector,
-                                             QORPolyOverlayFace* face, int triangle, const int vertices[3],
-                                             QORPolyOverlayCell* barCell, const int barVertices[2],
-                                             std::span<QORPolyOverlayPoint, 2> points, int& count) {
+std::span<QORPolyOverlayPoint> GetTriangleSegmentIntersectionPoints(
+    const QORPolyTriangleSegmentIntersector& intersector, QORPolyOverlayFace* face, int triangle,
+    const int vertices[3], QORPolyOverlayCell* barCell, const int barVertices[2],
+    std::span<QORPolyOverlayPoint, 2> points) {
   const ContactSide sides[2] = {{face->id, 3, triangle, {vertices[0], vertices[1], vertices[2]}},
                                 {barCell->id, 2, 0, {barVertices[0], barVertices[1], 0}}};
   QORPolyOverlayCell* const cells[2] = {face, barCell};
+  int count = 0;
   const QORPolyIntersectionPoint* const found = intersector.GetIntersectionPoints(count);
   return MakePrototypes({found, found + count}, cells, sides, points);
 }
 
-HRESULT AddCoplanarTriangleContacts(const QORPolyTriangleIntersector& intersector,
-                                    const FaceTrianglePair& pair, const TriangleContactOptions& options) {
+void AddCoplanarTriangleContacts(const QORPolyTriangleIntersector& intersector, const FaceTrianglePair& pair,
+                                 const TriangleContactOptions& options) {
   std::array<QORPolyOverlayPoint, 6> points;
-  int count = 0;
-  if (FAILED(GetTriangleIntersectionPoints(intersector, pair, points, count))) return E_FAIL;
-  return AddOverlap(std::span(points).first(count), pair, options, /*bordersOnly=*/false);
+  AddOverlap(GetTriangleIntersectionPoints(intersector, pair, points), pair, options, /*bordersOnly=*/false);
 }
 
-HRESULT AddTriangleContacts(const QORPolyTriangleIntersector& intersector, const FaceTrianglePair& pair,
-                            const TriangleContactOptions& options) {
+void AddTriangleContacts(const QORPolyTriangleIntersector& intersector, const FaceTrianglePair& pair,
+                         const TriangleContactOptions& options) {
   std::array<QORPolyOverlayPoint, 6> points;
-  int count = 0;
-  if (FAILED(GetTriangleIntersectionPoints(intersector, pair, points, count))) return E_FAIL;
-  return AddContactsFromPoints(std::span(points).first(count),
-                               intersector.GetKind() == QORPolyTriangleIntersector::InOnePlane, pair,
-                               options);
+  AddContactsFromPoints(GetTriangleIntersectionPoints(intersector, pair, points),
+                        intersector.GetKind() == QORPolyTriangleIntersector::InOnePlane, pair, options);
 }
 
-HRESULT AddContactsFromPoints(std::span<QORPolyOverlayPoint> points, bool coplanar,
-                              const FaceTrianglePair& pair, const TriangleContactOptions& options) {
+void AddContactsFromPoints(std::span<QORPolyOverlayPoint> points, bool coplanar, const FaceTrianglePair& pair,
+                           const TriangleContactOptions& options) {
   if (coplanar) return AddOverlap(points, pair, options, /*bordersOnly=*/true);
-  if (points.size() > 2) return E_FAIL;
+  if (points.size() > 2) ThrowExceptionHR(E_FAIL);
   QORPolyOverlayPoint* ends[2] = {};
-  for (std::size_t i = 0; i < points.size(); ++i)
-    if (FAILED(AddCrossingPoint(points[i], pair, options, ends[i]))) return E_FAIL;
-  if (!ends[0] || !ends[1] || ends[0] == ends[1] || !ends[0]->IsStored()) return S_OK;
-  if (options.testsOwnership && !IsContactSegmentOwned(*ends[0], *ends[1], pair)) return S_OK;
+  for (std::size_t i = 0; i < points.size(); ++i) ends[i] = AddCrossingPoint(points[i], pair, options);
+  if (!ends[0] || !ends[1] || ends[0] == ends[1] || !ends[0]->IsStored()) return;
+  if (options.testsOwnership && !IsContactSegmentOwned(*ends[0], *ends[1], pair)) return;
   // A point of the registry may lie on a neighbour of one of the two triangles.
-  QORPolyOverlaySegment* segment = nullptr;
-  return AddSegmentOfPair(ends[0], ends[1], pair, options.registry != nullptr, segment);
+  AddSegmentOfPair(ends[0], ends[1], pair, options.registry != nullptr);
 }
 
-HRESULT AddOrMergeContactPoint(QORPolyBodyOverlay& overlay, const NearbyPointFinder& registry,
-                               const QORPolyOverlayPoint& prototype, QORPolyOverlayPoint*& point) {
-  point = FindLinkingPoint(prototype.GetSupport(0), prototype.GetSupport(1));
-  if (point) return S_FALSE;
+QORPolyOverlayPoint* AddOrMergeContactPoint(QORPolyBodyOverlay& overlay, const NearbyPointFinder& registry,
+                                            const QORPolyOverlayPoint& prototype) {
+  if (QORPolyOverlayPoint* const known = FindLinkingPoint(prototype.GetSupport(0), prototype.GetSupport(1)))
+    return known;
   double square = 0;
   QORPolyOverlayPoint* const near = registry.FindNearest(prototype, square);
-  if (!near) return overlay.AddPoint(prototype, point);
-
-  for (const int side : {0, 1}) {
+  const auto isOneWithin = [&](int side) {
     const QORPolyOverlayElement *const own = prototype.GetSupport(side), *const other =
                                                                              near->GetSupport(side);
-    if (!IsSameOrSubElement(own, other) && !IsSameOrSubElement(other, own))
-      return overlay.AddPoint(prototype, point);
+    return IsSameOrSubElement(own, other) || IsSameOrSubElement(other, own);
+  };
+  QORPolyOverlayPoint* point = nullptr;
+  if (!near || !isOneWithin(0) || !isOneWithin(1)) {
+    ThrowIfFailed(overlay.AddPoint(prototype, point));
+    return point;
   }
   // Only the lower of two supports lies in all triangles that either point lies in.
   point = near;
@@ -232,7 +239,7 @@ HRESULT AddOrMergeContactPoint(QORPolyBodyOverlay& overlay, const NearbyPointFin
       point->flags &= ~QORPolyOverlayPoint::FollowsSupports;
       point->UpdatePosition();
     }
-  return S_FALSE;
+  return point;
 }
 
 bool IsContactPointOwned(const QORPolyOverlayPoint& point, const FaceTrianglePair& pair) {
@@ -252,8 +259,7 @@ bool IsContactSegmentOwned(const QORPolyOverlayPoint& p, const QORPolyOverlayPoi
   int ends[2][2] = {};
   for (const int k : {0, 1}) {
     int edgeA = 0, edgeB = 0;
-    if (GetBarOfSides(pair.faces[k], GetSideOn(p, pair, k), GetSideOn(q, pair, k), ends[k][0], ends[k][1]) !=
-            S_OK ||
+    if (!GetBarOfSides(pair.faces[k], GetSideOn(p, pair, k), GetSideOn(q, pair, k), ends[k][0], ends[k][1]) ||
         FindEdgeOfBar(pair.faces[k], ends[k][0], ends[k][1], edgeA, edgeB))
       return true;
   }
@@ -271,18 +277,18 @@ void GetSupportVertexNumbers(const QORPolyOverlayFace* face, const QORPolyCopoin
   }
 }
 
-HRESULT GetBarOfSides(const QORPolyOverlayFace* face, const QORPolyCopoint& p, const QORPolyCopoint& q,
-                      int& a, int& b) {
+bool GetBarOfSides(const QORPolyOverlayFace* face, const QORPolyCopoint& p, const QORPolyCopoint& q, int& a,
+                   int& b) {
   int numbers[4];
   GetSupportVertexNumbers(face, p, numbers[0], numbers[1]);
   GetSupportVertexNumbers(face, q, numbers[2], numbers[3]);
   Poly::SmallVector<int, 4> distinct;
   for (const int number : numbers)
     if (number != 0) distinct.AppendIfNew(number);
-  if (numbers[0] == 0 || numbers[2] == 0 || distinct.size() != 2) return S_FALSE;
+  if (numbers[0] == 0 || numbers[2] == 0 || distinct.size() != 2) return false;
   a = distinct[0];
   b = distinct[1];
-  return S_OK;
+  return true;
 }
 
 }  // namespace PolyOverlay

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayKeyQueries.h"
@@ -26,14 +27,15 @@ HRESULT OverlayTriangleIntersector::Process(const FaceTrianglePair& pair) {
   const TriangleContactOptions options{_reclassifier ? &*_reclassifier : nullptr,
                                        _points ? &*_points : nullptr, !(_mode & CoplanarPolygons)};
   if (_intersector.GetKind() == QORPolyTriangleIntersector::InOnePlane && (_mode & CoplanarPolygons))
-    return AddCoplanarTriangleContacts(_intersector, pair, options);
+    return Poly::CodeOf([&] { AddCoplanarTriangleContacts(_intersector, pair, options); });
 
   int nbPoints = 0, nbShared = 0;
   _intersector.GetIntersectionPoints(nbPoints);
   if (pair.faces[0] == pair.faces[1])
     for (const int vertex : pair.vertices[0])
       nbShared += std::count(pair.vertices[1], pair.vertices[1] + 3, vertex) > 0;
-  return nbPoints == nbShared ? S_OK : AddTriangleContacts(_intersector, pair, options);
+  if (nbPoints == nbShared) return S_OK;
+  return Poly::CodeOf([&] { AddTriangleContacts(_intersector, pair, options); });
 }
 
 HRESULT CoplanarPatchOperator::Process(const FaceTrianglePair& pair) {
