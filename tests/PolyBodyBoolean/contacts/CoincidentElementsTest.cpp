@@ -89,7 +89,7 @@ TEST(CoincidentElements, EqualTrianglesAreJoinedOnceAPair) {
   for (const auto& [i, j] : {std::pair(0, 1), std::pair(1, 2), std::pair(0, 2)})
     ASSERT_EQ(overlay.AddPointOnElements(apexOf(i), apexOf(j), point), S_OK);
 
-  ASSERT_EQ(IntersectCoincidentTriangles(overlay, flags.triangles), S_OK);
+  IntersectCoincidentTriangles(overlay, flags.triangles);
   EXPECT_EQ(overlay.GetNbPatches(), 3u);
   for (const QORPolyOverlayPatch* const patch : overlay.Patches())
     for (const QORPolyCopatch& side : patch->side) EXPECT_NE(side.support, flags.triangles[3]);

@@ -34,8 +34,9 @@ HRESULT MakeBarsCoincident(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QO
 
 /// Intersects each of the triangles with those that have the same three corners, and these with each other.
 /// Only coincident bars and tips that are tied already count. Triangles known to be flat are passed over.
-HRESULT IntersectCoincidentTriangles(QORPolyBodyOverlay& overlay,
-                                     std::span<QORPolyOverlayTriangle* const> triangles);
+/// Throws `Poly::ExceptionHR`.
+void IntersectCoincidentTriangles(QORPolyBodyOverlay& overlay,
+                                  std::span<QORPolyOverlayTriangle* const> triangles);
 
 /// Adds the patches that follow from bars in contact: where triangles around such bars have the same three
 /// corners, they are one triangle. When asked, bars whose ends are joined by points get their segments first.

@@ -3,6 +3,7 @@
 #include "PolyOverlayRecords.h"
 
 // Bars that coincide need a segment between them even where only the points at their ends were found.
+// Functions without a code throw `Poly::ExceptionHR`.
 namespace PolyOverlay {
 
 enum ImplicitSegmentMode : unsigned {
@@ -15,7 +16,7 @@ enum ImplicitSegmentMode : unsigned {
 /// Without `allPoints`, the second mode does not start from single-sided points. Both modes stop at their
 /// first failure, and what they have added by then stays.
 HRESULT AddImplicitSegments(QORPolyBodyOverlay& overlay, unsigned mode, bool allPoints);
-HRESULT AddImplicitSegmentsWithGeometry(QORPolyBodyOverlay& overlay, bool allPoints);
+void AddImplicitSegmentsWithGeometry(QORPolyBodyOverlay& overlay, bool allPoints);
 
 /// These two return null for a missing element.
 QORPolyOverlayPoint* FindOrCreateTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a,
@@ -23,7 +24,7 @@ QORPolyOverlayPoint* FindOrCreateTipTipPoint(QORPolyBodyOverlay& overlay, QORPol
 QORPolyOverlayPoint* FindOrCreatePoint(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* a,
                                        QORPolyOverlayElement* b, const QORMathPoint& position);
 /// Adds a segment between the whole bar and the support of a side that runs along it.
-HRESULT AddSegmentAlongCosegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar,
-                                 const QORPolyCosegment* side, QORPolyOverlaySegment*& segment);
+void AddSegmentAlongCosegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar,
+                              const QORPolyCosegment* side);
 
 }  // namespace PolyOverlay

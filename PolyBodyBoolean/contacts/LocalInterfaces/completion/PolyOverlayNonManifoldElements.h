@@ -7,10 +7,11 @@
 // give such places a contact of their own. The result does not depend on the number of threads.
 namespace PolyOverlay {
 
-/// Adds a segment on each bar inside a face that has three or more triangles in play.
-HRESULT AddNonManifoldBars(QORPolyBodyOverlay& overlay);
+/// Adds a segment on each bar inside a face that has three or more triangles in play. This and the next
+/// function throw `Poly::ExceptionHR`.
+void AddNonManifoldBars(QORPolyBodyOverlay& overlay);
 /// Adds a point on each vertex inside a face whose triangles do not make one fan.
-HRESULT AddNonManifoldVertices(QORPolyBodyOverlay& overlay);
+void AddNonManifoldVertices(QORPolyBodyOverlay& overlay);
 /// Both, in this order.
 HRESULT AddNonManifoldElements(QORPolyBodyOverlay& overlay);
 

@@ -37,15 +37,18 @@ class ConformalPointOperator {
 
   /// Inserts one tip of each group that points join, and the given vertices that have no point. `chosen`, if
   /// given, marks the one tip of each group.
-  static HRESULT GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips,
-                                  TipKeys& tipsToProcess, PolyOverlay::Marks* chosen = nullptr);
+  static void GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips, TipKeys& tipsToProcess,
+                               PolyOverlay::Marks* chosen = nullptr);
 
  private:
   using Pair = std::pair<PolyOverlay::Tip, PolyOverlay::Tip>;
 
-  HRESULT FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin, std::size_t end,
-                    std::vector<Pair>& pairs) const;
-  HRESULT MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points);
+  // These three throw `ExceptionHR`.
+  std::vector<Pair> FindAllPairs(const QORPolyOverlayTipKDTree& tree) const;
+  void FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin, std::size_t end,
+                 std::vector<Pair>& pairs) const;
+  /// Returns false if the pair had its point.
+  bool MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points);
 
   QORPolyBodyOverlay& _overlay;
   const TipKeys& _givenTips;

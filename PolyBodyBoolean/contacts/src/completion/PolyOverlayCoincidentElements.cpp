@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayConformalQueries.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -17,17 +18,13 @@ namespace PolyOverlay {
 
 namespace {
 
-HRESULT CompleteCluster(QORPolyBodyOverlay& overlay, const BarCluster& cluster) {
+void CompleteCluster(QORPolyBodyOverlay& overlay, const BarCluster& cluster) {
   QORPolyOverlaySegment* segment = nullptr;
   for (QORPolyOverlayBar* const bar : cluster.bars) {
     for (QORPolyOverlayBar* const other : cluster.bars)
-      if (bar->id < other->id)
-        if (const HRESULT code = AddConformalSegment(overlay, bar, other, segment); FAILED(code)) return code;
-    for (const QORPolyCosegment* const side : cluster.alongside)
-      if (const HRESULT code = AddSegmentAlongCosegment(overlay, bar, side, segment); FAILED(code))
-        return code;
+      if (bar->id < other->id) Poly::ThrowIfFailed(AddConformalSegment(overlay, bar, other, segment));
+    for (const QORPolyCosegment* const side : cluster.alongside) AddSegmentAlongCosegment(overlay, bar, side);
   }
-  return S_OK;
 }
 
 /// Returns the triangles with the same corners as this one, itself included, in the order of their keys.
@@ -77,14 +74,16 @@ HRESULT AddConformalSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, Q
 HRESULT MakeBarsCoincident(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QORPolyOverlayBar* b,
                            QORPolyOverlaySegment*& segment, std::vector<QORPolyOverlayBar*>* cluster) {
   if (cluster) cluster->clear();
-  if (const HRESULT code = AddConformalSegment(overlay, a, b, segment); FAILED(code)) return code;
-  const BarCluster found = CollectBarCluster(a);
-  if (cluster) cluster->assign(found.bars.begin(), found.bars.end());
-  return found.bars.Size() > 2 ? CompleteCluster(overlay, found) : S_OK;
+  return Poly::CodeOf([&] {
+    Poly::ThrowIfFailed(AddConformalSegment(overlay, a, b, segment));
+    const BarCluster found = CollectBarCluster(a);
+    if (cluster) cluster->assign(found.bars.begin(), found.bars.end());
+    if (found.bars.Size() > 2) CompleteCluster(overlay, found);
+  });
 }
 
-HRESULT IntersectCoincidentTriangles(QORPolyBodyOverlay& overlay,
-                                     std::span<QORPolyOverlayTriangle* const> triangles) {
+void IntersectCoincidentTriangles(QORPolyBodyOverlay& overlay,
+                                  std::span<QORPolyOverlayTriangle* const> triangles) {
   OverlayTriangleIntersector intersector(
       overlay, OverlayTriangleIntersector::CoplanarBorders | OverlayTriangleIntersector::CoplanarPolygons);
   KeySet<Triangle> visited;
@@ -98,12 +97,10 @@ HRESULT IntersectCoincidentTriangles(QORPolyBodyOverlay& overlay,
         QORPolyOverlayFace* const faces[2] = {overlay.GetFace(coincident[i].cellId),
                                               overlay.GetFace(coincident[j].cellId)};
         const int numbers[2] = {coincident[i].triangle, coincident[j].triangle};
-        if (const HRESULT code = IntersectFaceTriangles(intersector, faces, numbers); FAILED(code))
-          return code;
+        Poly::ThrowIfFailed(IntersectFaceTriangles(intersector, faces, numbers));
       }
     }
   }
-  return S_OK;
 }
 
 HRESULT CompleteTriangleFromClusterOfBars(QORPolyBodyOverlay& overlay, bool addImplicitSegments) {
@@ -111,7 +108,9 @@ HRESULT CompleteTriangleFromClusterOfBars(QORPolyBodyOverlay& overlay, bool addI
   if (addImplicitSegments) code = AddImplicitSegments(overlay, FromTipPoints, /*allPoints=*/true);
   const auto isInContact = [](const QORPolyOverlayBar* bar) { return bar->segments != nullptr; };
   code = FirstFailure(code, AddTrianglesIncidentToBars(overlay, isInContact));
-  return FirstFailure(code, IntersectCoincidentTriangles(overlay, overlay.Triangles().ToVector()));
+  const HRESULT intersected =
+      Poly::CodeOf([&] { IntersectCoincidentTriangles(overlay, overlay.Triangles().ToVector()); });
+  return FirstFailure(code, intersected);
 }
 
 }  // namespace PolyOverlay

@@ -1,5 +1,6 @@
 #include "PolyOverlayImplicitSegments.h"
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCoincidentElements.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayContactQueries.h"
@@ -13,23 +14,23 @@
 
 namespace PolyOverlay {
 
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
-HRESULT CompleteBarCluster(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* seed, Marks& visited) {
+void CompleteBarCluster(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* seed, Marks& visited) {
   const auto [bars, alongside] = CollectBarCluster(seed);
   for (const QORPolyOverlayBar* bar : bars) visited.Set(bar);
-  if (bars.Size() <= 2) return S_OK;
+  if (bars.Size() <= 2) return;
 
   QORPolyOverlaySegment* segment = nullptr;
   for (QORPolyOverlayBar* bar : bars) {
     for (QORPolyOverlayBar* other : bars)
-      if (other != bar && !FindLinkingContact(bar, other) &&
-          FAILED(AddConformalSegment(overlay, bar, other, segment)))
-        return E_FAIL;
-    for (const QORPolyCosegment* side : alongside)
-      if (FAILED(AddSegmentAlongCosegment(overlay, bar, side, segment))) return E_FAIL;
+      if (other != bar && !FindLinkingContact(bar, other))
+        ThrowIfFailed(AddConformalSegment(overlay, bar, other, segment));
+    for (const QORPolyCosegment* side : alongside) AddSegmentAlongCosegment(overlay, bar, side);
   }
-  return S_OK;
 }
 
 /// A bar at a tip, which need not have a record, and the tip at its other end.
@@ -51,9 +52,9 @@ Poly::SmallVector<Spoke, 16> GetSpokes(QORPolyBodyOverlay& overlay, const QORPol
   return spokes;
 }
 
-HRESULT JoinBarsAtPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayPoint* point) {
+void JoinBarsAtPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayPoint* point) {
   const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
-  if (!tips[0] || !tips[1] || tips[0]->IsImplicit() || tips[1]->IsImplicit()) return S_OK;
+  if (!tips[0] || !tips[1] || tips[0]->IsImplicit() || tips[1]->IsImplicit()) return;
   // Only within one operand can two bars have the same far tip.
   const bool isOneOperand = tips[0]->GetOperand() == tips[1]->GetOperand();
   const auto firstSpokes = GetSpokes(overlay, tips[0], isOneOperand);
@@ -66,31 +67,30 @@ HRESULT JoinBarsAtPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayPoint* point)
       if (!farPoint || farPoint == point) continue;
       QORPolyOverlayBar* const a = GetOrCreateBar(overlay, first.bar);
       QORPolyOverlayBar* const b = GetOrCreateBar(overlay, second.bar);
-      if (!a || !b) return E_FAIL;
+      if (!a || !b) ThrowExceptionHR(E_FAIL);
       if (IsBarDegenerated(a) || IsBarDegenerated(b)) continue;
       QORPolyOverlaySegment* segment = nullptr;
-      if (FAILED(overlay.AddSegmentBetweenPoints(point, farPoint, a, b, false, segment))) return E_FAIL;
+      ThrowIfFailed(overlay.AddSegmentBetweenPoints(point, farPoint, a, b, false, segment));
     }
-  return S_OK;
 }
 
 }  // namespace
 
 HRESULT AddImplicitSegments(QORPolyBodyOverlay& overlay, unsigned mode, bool allPoints) {
-  if (mode & FromBarClusters) {
-    Marks visited;
-    for (QORPolyOverlayBar* bar : overlay.Bars().ToVector())
-      if (bar->segments && bar->segments->next && !visited.Has(bar))
-        if (const HRESULT code = CompleteBarCluster(overlay, bar, visited); FAILED(code)) return code;
-  }
-  return mode & FromTipPoints ? AddImplicitSegmentsWithGeometry(overlay, allPoints) : S_OK;
+  return Poly::CodeOf([&] {
+    if (mode & FromBarClusters) {
+      Marks visited;
+      for (QORPolyOverlayBar* bar : overlay.Bars().ToVector())
+        if (bar->segments && bar->segments->next && !visited.Has(bar))
+          CompleteBarCluster(overlay, bar, visited);
+    }
+    if (mode & FromTipPoints) AddImplicitSegmentsWithGeometry(overlay, allPoints);
+  });
 }
 
-HRESULT AddImplicitSegmentsWithGeometry(QORPolyBodyOverlay& overlay, bool allPoints) {
+void AddImplicitSegmentsWithGeometry(QORPolyBodyOverlay& overlay, bool allPoints) {
   for (QORPolyOverlayPoint* point : overlay.Points().ToVector())
-    if (allPoints || !point->IsSingleSided())
-      if (const HRESULT code = JoinBarsAtPoint(overlay, point); FAILED(code)) return code;
-  return S_OK;
+    if (allPoints || !point->IsSingleSided()) JoinBarsAtPoint(overlay, point);
 }
 
 QORPolyOverlayPoint* FindOrCreateTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a,
@@ -117,15 +117,15 @@ QORPolyOverlayPoint* FindOrCreatePoint(QORPolyBodyOverlay& overlay, QORPolyOverl
   return point;
 }
 
-HRESULT AddSegmentAlongCosegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar,
-                                 const QORPolyCosegment* side, QORPolyOverlaySegment*& segment) {
-  segment = nullptr;
-  if (!bar || !side) return E_FAIL;
+void AddSegmentAlongCosegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar,
+                              const QORPolyCosegment* side) {
   QORPolyOverlayPoint* ends[2];
   for (const int i : {0, 1})
-    if (!(ends[i] = FindOrCreatePoint(overlay, bar->GetTip(i), side->support, bar->end[i]))) return E_FAIL;
+    if (!(ends[i] = FindOrCreatePoint(overlay, bar->GetTip(i), side->support, bar->end[i])))
+      ThrowExceptionHR(E_FAIL);
   if (ends[1]->id < ends[0]->id) std::swap(ends[0], ends[1]);
-  return overlay.AddSegmentOnElements(bar, side->support, ends[0], ends[1], segment);
+  QORPolyOverlaySegment* segment = nullptr;
+  ThrowIfFailed(overlay.AddSegmentOnElements(bar, side->support, ends[0], ends[1], segment));
 }
 
 }  // namespace PolyOverlay

@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyForEachRange.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementLookups.h"
@@ -84,29 +85,29 @@ bool HasSingleFan(const QORPolyOverlayFace* face, int vertex) {
   return nbChained == link.size();
 }
 
-HRESULT AddNonManifoldBars(QORPolyBodyOverlay& overlay) {
+void AddNonManifoldBars(QORPolyBodyOverlay& overlay) {
   for (const Bar& key : SearchVertices<Bar>(overlay, FindCrowdedBars)) {
     QORPolyOverlayBar* const bar = GetOrCreateBar(overlay, key);
-    if (!bar || !GetBarSegment(bar)) return E_FAIL;
+    if (!bar || !GetBarSegment(bar)) Poly::ThrowExceptionHR(E_FAIL);
   }
-  return S_OK;
 }
 
-HRESULT AddNonManifoldVertices(QORPolyBodyOverlay& overlay) {
+void AddNonManifoldVertices(QORPolyBodyOverlay& overlay) {
   const auto test = [](QORPolyOverlayFace* face, int vertex, std::vector<Tip>& tips) {
     if (!HasSingleFan(face, vertex) && MakeTipKey(face, vertex).cellId == face->id)
       tips.emplace_back(face, vertex);
   };
   for (const Tip& key : SearchVertices<Tip>(overlay, test)) {
     QORPolyOverlayTip* const tip = GetOrCreateTip(overlay, key);
-    if (!tip || !GetTipPoint(tip)) return E_FAIL;
+    if (!tip || !GetTipPoint(tip)) Poly::ThrowExceptionHR(E_FAIL);
   }
-  return S_OK;
 }
 
 HRESULT AddNonManifoldElements(QORPolyBodyOverlay& overlay) {
-  const HRESULT code = AddNonManifoldBars(overlay);
-  return FAILED(code) ? code : AddNonManifoldVertices(overlay);
+  return Poly::CodeOf([&] {
+    AddNonManifoldBars(overlay);
+    AddNonManifoldVertices(overlay);
+  });
 }
 
 }  // namespace PolyOverlay

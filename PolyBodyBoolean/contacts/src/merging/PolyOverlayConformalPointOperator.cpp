@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyForEachRange.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementLookups.h"
@@ -32,45 +33,39 @@ void VisitWithNeighbours(QORPolyOverlayTip* tip, Visitor&& visit) {
 
 HRESULT ConformalPointOperator::GetConformalPoints(const QORPolyOverlayTipKDTree& tree,
                                                    std::vector<QORPolyOverlayPoint*>& points) {
-  if (_selectsTips)
-    if (const HRESULT code = GetTipsToProcess(_overlay, _givenTips, _tipsToProcess, &_chosen); FAILED(code))
-      return code;
-
-  struct Task {
-    std::vector<Pair> pairs;
-    HRESULT code = S_OK;
-  };
-  std::vector<Task> tasks((_tipsToProcess.Size() + TipsPerTask - 1) / TipsPerTask);
-  const auto runTask = [&](std::size_t begin, std::size_t end, unsigned) {
-    Task& task = tasks[begin / TipsPerTask];
-    task.code = FindPairs(tree, begin, end, task.pairs);
-  };
-  ForEachRange(_tipsToProcess.Size(), TipsPerTask, runTask, _overlay.GetThreadMode());
-
-  std::vector<Pair> pairs;
-  for (const Task& task : tasks) {
-    if (FAILED(task.code)) return task.code;
-    pairs.insert(pairs.end(), task.pairs.begin(), task.pairs.end());
-  }
-  std::sort(pairs.begin(), pairs.end());
-  HRESULT code = S_FALSE;
-  for (std::size_t i = 0; i < pairs.size() && SUCCEEDED(code); ++i) code = MakePoint(pairs[i], points);
-  return code;
+  if (_selectsTips) GetTipsToProcess(_overlay, _givenTips, _tipsToProcess, &_chosen);
+  bool isLastNew = false;
+  const HRESULT code = CodeOf([&] {
+    for (const Pair& pair : FindAllPairs(tree)) isLastNew = MakePoint(pair, points);
+  });
+  return code == S_OK && !isLastNew ? S_FALSE : code;
 }
 
-HRESULT ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin,
-                                          std::size_t end, std::vector<Pair>& pairs) const {
+std::vector<ConformalPointOperator::Pair> ConformalPointOperator::FindAllPairs(
+    const QORPolyOverlayTipKDTree& tree) const {
+  std::vector<std::vector<Pair>> found((_tipsToProcess.Size() + TipsPerTask - 1) / TipsPerTask);
+  const auto runTask = [&](std::size_t begin, std::size_t end, unsigned) {
+    FindPairs(tree, begin, end, found[begin / TipsPerTask]);
+  };
+  ForEachRange(_tipsToProcess.Size(), TipsPerTask, runTask, _overlay.GetThreadMode());
+  std::vector<Pair> pairs;
+  for (const std::vector<Pair>& some : found) pairs.insert(pairs.end(), some.begin(), some.end());
+  std::sort(pairs.begin(), pairs.end());
+  return pairs;
+}
+
+void ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin,
+                                       std::size_t end, std::vector<Pair>& pairs) const {
   std::vector<std::pair<Tip, double>> found;
   for (std::size_t i = begin; i < end; ++i) {
     const Tip& key = _tipsToProcess[static_cast<unsigned>(i)];
     QORMathPoint position;
     found.clear();
-    HRESULT code = GetTipPosition(_overlay, key, position);
-    if (SUCCEEDED(code)) code = tree.FindTipsInRadius(position, _distance, found);
-    if (FAILED(code)) return code;
+    ThrowIfFailed(GetTipPosition(_overlay, key, position));
+    ThrowIfFailed(tree.FindTipsInRadius(position, _distance, found));
     for (const auto& near : found) {
       const Tip& other = near.first;
-      if (!_overlay.GetCell(other.cellId)) return E_FAIL;
+      if (!_overlay.GetCell(other.cellId)) ThrowExceptionHR(E_FAIL);
       if (const QORPolyOverlayTip* tip = _selectsTips ? FindTip(_overlay, other) : nullptr;
           tip && !_chosen.Has(tip))
         continue;
@@ -79,22 +74,21 @@ HRESULT ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, s
       if (!_filter || _filter(key, other)) pairs.emplace_back(key, other);
     }
   }
-  return S_OK;
 }
 
-HRESULT ConformalPointOperator::MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points) {
+bool ConformalPointOperator::MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points) {
   QORPolyOverlayTip* first = GetOrCreateTip(_overlay, pair.first);
   QORPolyOverlayTip* second = GetOrCreateTip(_overlay, pair.second);
   QORPolyOverlayPoint* point = nullptr;
-  const HRESULT code = first && second ? _overlay.AddPointOnElements(first, second, point) : E_FAIL;
-  if (FAILED(code)) return code;
-  if (code == S_OK) point->SetPosition(first->position);
-  if (code == S_OK || _keepsExistingPoints || first->position != second->position) points.push_back(point);
-  return code;
+  if (!first || !second) ThrowExceptionHR(E_FAIL);
+  const bool isNew = IsDone(_overlay.AddPointOnElements(first, second, point));
+  if (isNew) point->SetPosition(first->position);
+  if (isNew || _keepsExistingPoints || first->position != second->position) points.push_back(point);
+  return isNew;
 }
 
-HRESULT ConformalPointOperator::GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips,
-                                                 TipKeys& tipsToProcess, Marks* chosen) {
+void ConformalPointOperator::GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips,
+                                              TipKeys& tipsToProcess, Marks* chosen) {
   Marks visited;
   for (QORPolyOverlayTip* tip : overlay.Tips()) {
     if (visited.Has(tip)) continue;
@@ -110,7 +104,6 @@ HRESULT ConformalPointOperator::GetTipsToProcess(QORPolyBodyOverlay& overlay, co
     if (const QORPolyOverlayTip* tip = FindTip(overlay, key); !tip || !tip->points)
       tipsToProcess.Insert(GetCanonicalTip(overlay, key));
   }
-  return S_OK;
 }
 
 }  // namespace Poly::Overlay
