@@ -54,14 +54,13 @@ zul::SharedPtr<QORPolyOverlayPermanentMesh> BuildPermanentMesh(
 /// Ties the vertices of an operand that lie at one place, and the edges and triangles between them. Nobody
 /// looks for contacts within an operand that is only cut along the other one, so a body that touches itself
 /// in vertices or edges would come apart there.
-HRESULT TieVerticesAtOnePlace(QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand& operand) {
+void TieVerticesAtOnePlace(QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand& operand) {
   std::vector<Tip> keys;
   std::vector<QORMathPoint> points;
   for (const QORPolyOverlayFace* face : operand.faces)
     for (const int vertex : QORIPolySurfaceVertexIterator(*face->mesh)) {
       keys.push_back(MakeTipKey(face, vertex));
-      if (const HRESULT code = face->GetVertexPosition(vertex, points.emplace_back()); FAILED(code))
-        return code;
+      Poly::ThrowIfFailed(face->GetVertexPosition(vertex, points.emplace_back()));
     }
   const std::vector<int> places = Poly::WeldPoints(points, overlay.GetThreadMode());
   std::vector<Tip> firstAt(points.size());
@@ -73,7 +72,7 @@ HRESULT TieVerticesAtOnePlace(QORPolyBodyOverlay& overlay, const QORPolyOverlayO
     tied.emplace_back(places[i], first);
     tied.emplace_back(places[i], keys[i]);
   }
-  if (tied.empty()) return S_FALSE;
+  if (tied.empty()) return;
   SortKeys(tied);
 
   std::vector<QORPolyOverlayTip*> tips;
@@ -81,9 +80,9 @@ HRESULT TieVerticesAtOnePlace(QORPolyBodyOverlay& overlay, const QORPolyOverlayO
   for (std::size_t i = 0; i < tied.size(); ++i)
     for (std::size_t j = i + 1; j < tied.size() && tied[j].first == tied[i].first; ++j) {
       QORPolyOverlayPoint* point = nullptr;
-      if (const HRESULT code = AddPermanentPoint(overlay, tips[i], tips[j], point); FAILED(code)) return code;
+      Poly::ThrowIfFailed(AddPermanentPoint(overlay, tips[i], tips[j], point));
     }
-  return AddImplicitElementsOnTips(overlay, tips);
+  Poly::ThrowIfFailed(AddImplicitElementsOnTips(overlay, tips));
 }
 
 }  // namespace
@@ -96,8 +95,11 @@ HRESULT QORPolyOverlayExactConformity::Run() {
 HRESULT QORPolyOverlayExactConformity::Run(zul::SharedPtr<QORBVHTree>& first,
                                            zul::SharedPtr<QORBVHTree>& second) {
   if (_overlay.GetNbOperands() != 2) return E_FAIL;
-  for (const QORPolyOverlayOperand* operand : _overlay.GetOperands())
-    if (const HRESULT code = TieVerticesAtOnePlace(_overlay, *operand); FAILED(code)) return code;
+  const HRESULT code = Poly::CodeOf([&] {
+    for (const QORPolyOverlayOperand* operand : _overlay.GetOperands())
+      TieVerticesAtOnePlace(_overlay, *operand);
+  });
+  if (FAILED(code)) return code;
   if (!first) first = BuildOperandBVHTree(_overlay, FaceCells, 0);
   if (!second) second = BuildOperandBVHTree(_overlay, FaceCells, 1);
   return first && second ? Run(first->GetRoot(), second->GetRoot()) : E_FAIL;
@@ -112,13 +114,10 @@ HRESULT QORPolyOverlayExactConformity::Run(const QORBVHNodeConst* first, const Q
                            *first, *second, _operandFilter, anyTriangle, false, contacts, noTriangles)))
     return E_FAIL;
   if (_debug) _debug->BeginStage(Poly::Overlay::Debug::eGeneral, Poly::Overlay::Debug::eTriangulate);
-  HRESULT code = S_OK;
-  try {
+  const HRESULT code = Poly::CodeOf([&] {
     if (_contactFilter) _contactFilter(contacts);
     RunArrangement(contacts, *BuildPermanentMesh(_overlay, contacts));
-  } catch (const Poly::ExceptionHR& failure) {
-    code = failure.code;
-  }
+  });
   if (_debug)
     _debug->EndStage(Poly::Overlay::Debug::eGeneral, Poly::Overlay::Debug::eTriangulate, &_overlay, code);
   return code;
