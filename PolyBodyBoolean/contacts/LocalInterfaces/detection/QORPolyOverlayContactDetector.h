@@ -58,6 +58,8 @@ class QORPolyOverlayContactDetector {
                          const QORPolyOverlayElement* a, const QORPolyOverlayElement* b);
 
  private:
+  // The steps of `Run` throw `Poly::ExceptionHR`.
+
   struct Side : PolyOverlay::ContactSide {
     QORPolyOverlayCell* cell = nullptr;
     bool isFlat = false;
@@ -73,8 +75,9 @@ class QORPolyOverlayContactDetector {
   bool AreFirstCornersJoined() const;
   bool SharesDoubledEdge(int nbShared) const;
   bool AreClearlySideBySide(int nbShared) const;
-  HRESULT IntersectTriangles();
-  HRESULT AddPoint(QORPolyIntersectionPoint found, int index);
+  void FindPoints();
+  void IntersectTriangles();
+  void AddPoint(QORPolyIntersectionPoint found, int index);
   QORMathPoint GetNearestPosition(QORPolyIntersectionPoint place) const;
   bool IsKnownContact() const;
   bool AddKnownPoint(QORPolyIntersectionPoint place);
@@ -91,9 +94,9 @@ class QORPolyOverlayContactDetector {
   void TestEdgeAndTriangle(int s, int edge);
 
   // The order of the corners of an overlap that was found within a tolerance.
-  HRESULT GetParameters(int s, std::vector<QORMathPoint2D>& parameters) const;
-  HRESULT OrderPolygon();
-  HRESULT OrientPolygon();
+  std::vector<QORMathPoint2D> GetParameters(int s) const;
+  void OrderPolygon();
+  void OrientPolygon();
 
   QORPolyExactArithmetic _arithmetic;
   QORPolyTriangleIntersector _intersector;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "QORPolyOverlayContactDetector.h"
@@ -79,9 +80,9 @@ int GetTurn(const std::vector<QORMathPoint2D>& polygon, const QORPolyExactArithm
 
 }  // namespace
 
-HRESULT QORPolyOverlayContactDetector::GetParameters(int s, std::vector<QORMathPoint2D>& parameters) const {
+std::vector<QORMathPoint2D> QORPolyOverlayContactDetector::GetParameters(int s) const {
   const Side& side = _sides[s];
-  parameters.clear();
+  std::vector<QORMathPoint2D> parameters;
   for (const ContactPointRecord& point : _points) {
     const int kind = point.place.GetKind(s), k = point.place.GetNumber(s), next = (k + 1) % 3;
     double own[3] = {point.coordinates[s][0], point.coordinates[s][1], point.coordinates[s][2]};
@@ -90,7 +91,7 @@ HRESULT QORPolyOverlayContactDetector::GetParameters(int s, std::vector<QORMathP
       if (kind == Place::Edge) support = side.cell->GetBar(side.vertices[k], side.vertices[next]);
       if (kind == Place::Inside) support = side.cell->AsFace()->GetTriangle(side.number);
       const QORPolyCopoint& copoint = point.registered->side[point.registered->side[0].support != support];
-      if (!support || copoint.support != support) return E_FAIL;
+      if (!support || copoint.support != support) Poly::ThrowExceptionHR(E_FAIL);
       copoint.GetBarycentricCoordinates(own[0], own[1], own[2]);
       if (kind == Place::Edge && GetVertexKey(support, 0) != MakeTipKey(side.cell, side.vertices[k]))
         std::swap(own[0], own[1]);
@@ -100,20 +101,16 @@ HRESULT QORPolyOverlayContactDetector::GetParameters(int s, std::vector<QORMathP
     weights[next] = kind == Place::Corner ? 0 : own[1];
     parameters.emplace_back(weights[0], weights[1]);
   }
-  return S_OK;
+  return parameters;
 }
 
-HRESULT QORPolyOverlayContactDetector::OrderPolygon() {
+void QORPolyOverlayContactDetector::OrderPolygon() {
   if (_points.size() == 1 && _points[0].isSharedVertex) _points.clear();
-  if (_points.size() < 4) return S_OK;
+  if (_points.size() < 4) return;
 
-  Table main, other;
-  std::vector<QORMathPoint2D> parameters;
-  if (const HRESULT code = GetParameters(0, parameters); FAILED(code)) return code;
-  main = MakeTable(parameters);
+  Table main = MakeTable(GetParameters(0)), other;
   if (main.size() < _points.size() || _checksOrder) {
-    if (const HRESULT code = GetParameters(1, parameters); FAILED(code)) return code;
-    other = MakeTable(parameters);
+    other = MakeTable(GetParameters(1));
     if (other.size() > main.size()) std::swap(main, other);
   }
   ReduceToHull(main, _arithmetic);
@@ -147,15 +144,8 @@ HRESULT QORPolyOverlayContactDetector::OrderPolygon() {
     }
   }
   _points.assign(ordered.begin(), ordered.end());
-  return S_OK;
 }
 
-HRESULT QORPolyOverlayContactDetector::OrientPolygon() {
-  _orientation = 1;
-  std::vector<QORMathPoint2D> parameters;
-  for (const int s : {0, 1}) {
-    if (const HRESULT code = GetParameters(s, parameters); FAILED(code)) return code;
-    _orientation *= GetTurn(parameters, _arithmetic);
-  }
-  return S_OK;
+void QORPolyOverlayContactDetector::OrientPolygon() {
+  _orientation = GetTurn(GetParameters(0), _arithmetic) * GetTurn(GetParameters(1), _arithmetic);
 }

@@ -1,5 +1,6 @@
 #include "PolyOverlayContactRegistration.h"
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
@@ -13,6 +14,10 @@
 
 namespace PolyOverlay {
 
+using Poly::IsDone;
+using Poly::ThrowExceptionHR;
+using Poly::ThrowIfFailed;
+
 namespace {
 
 using Supports = std::array<QORPolyOverlayElement*, 2>;
@@ -22,17 +27,18 @@ class Registration {
   Registration(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent, TipPlaces* places)
       : _record(record), _points(record.points), _overlay(overlay), _permanent(permanent), _places(places) {}
 
-  HRESULT Run() {
+  /// Returns false if the overlay had the segment or patch, or there is none to add.
+  bool Run() {
     for (const ContactSide& side : _record.sides)
-      if (!_overlay.GetCell(side.cellId)) return E_FAIL;
-    if (IsOrdinarySharedBar()) return S_OK;
+      if (!_overlay.GetCell(side.cellId)) ThrowExceptionHR(E_FAIL);
+    if (IsOrdinarySharedBar()) return true;
     for (const ContactSide& side : _record.sides)
       if (QORPolyOverlayFace* face = _overlay.GetFace(side.cellId);
           side.nbVertices == 3 && face && face->states)
         face->states->SetSided(side.number, false);
     for (ContactPointRecord& point : _points)
-      if (const HRESULT code = point.registered ? S_OK : RegisterPoint(point); FAILED(code)) return code;
-    if (_points.size() < 2) return S_FALSE;
+      if (!point.registered) RegisterPoint(point);
+    if (_points.size() < 2) return false;
     QORPolyOverlaySegment* segment = nullptr;
     return _points.size() == 2 ? RegisterSegment(_points[0], _points[1], segment) : RegisterPatch();
   }
@@ -55,56 +61,52 @@ class Registration {
   }
 
   /// Puts one side of a prototype on its support.
-  HRESULT PlaceCopoint(const ContactPointRecord& point, int side, QORPolyOverlayElement* support,
-                       QORPolyCopoint& copoint) const {
+  void PlaceCopoint(const ContactPointRecord& point, int side, QORPolyOverlayElement* support,
+                    QORPolyCopoint& copoint) const {
     if (const QORPolyOverlayTip* tip = support->AsTip()) {
       copoint.SetSupport(support);
       copoint.SetPosition(tip->position);
-      return S_OK;
+      return;
     }
     double weights[3] = {};
-    HRESULT code = S_OK;
     if (support->IsBar()) {
       const ContactSide& own = _record.sides[side];
       const Tip start = MakeTipKey(_overlay.GetCell(own.cellId), own.vertices[point.place.GetNumber(side)]);
       const bool isReversed = start != GetVertexKey(support, 0);
-      if (isReversed && start != GetVertexKey(support, 1)) return E_FAIL;
-      code = point.GetEdgeCoordinates(side, weights[isReversed], weights[!isReversed]);
+      if (isReversed && start != GetVertexKey(support, 1)) ThrowExceptionHR(E_FAIL);
+      ThrowIfFailed(point.GetEdgeCoordinates(side, weights[isReversed], weights[!isReversed]));
     } else {
-      code = point.GetTriangleCoordinates(side, weights);
+      ThrowIfFailed(point.GetTriangleCoordinates(side, weights));
     }
     copoint.SetSupportAndCoordinates(support, weights, true);
-    return code;
   }
 
-  HRESULT RegisterPoint(ContactPointRecord& point) {
+  void RegisterPoint(ContactPointRecord& point) {
     Supports supports;
-    if (!FindSupports(point.place.code, supports)) return E_FAIL;
+    if (!FindSupports(point.place.code, supports)) ThrowExceptionHR(E_FAIL);
     QORPolyOverlayPoint prototype;
-    for (int side = 0; side < 2; ++side)
-      if (const HRESULT code = PlaceCopoint(point, side, supports[side], prototype.side[side]); FAILED(code))
-        return code;
+    for (int side = 0; side < 2; ++side) PlaceCopoint(point, side, supports[side], prototype.side[side]);
     if (!point.isSharedVertex) prototype.SetPosition(point.position);
-    const HRESULT code =
-        _permanent ? MakeTipTipPoint(_overlay, nullptr, prototype, point.registered, /*reuse=*/true, _places)
-                   : _overlay.AddPoint(prototype, point.registered);
     point.isSharedVertex = false;
-    return code;
+    ThrowIfFailed(
+        _permanent ? MakeTipTipPoint(_overlay, nullptr, prototype, point.registered, /*reuse=*/true, _places)
+                   : _overlay.AddPoint(prototype, point.registered));
   }
 
-  HRESULT RegisterSegment(const ContactPointRecord& from, const ContactPointRecord& to,
-                          QORPolyOverlaySegment*& segment) {
-    if (!from.registered || !to.registered) return S_FALSE;
+  /// Returns true if the segment is new.
+  bool RegisterSegment(const ContactPointRecord& from, const ContactPointRecord& to,
+                       QORPolyOverlaySegment*& segment) {
+    if (!from.registered || !to.registered) return false;
     Supports supports;
-    if (!FindSupports(from.place.code & to.place.code, supports)) return E_FAIL;
+    if (!FindSupports(from.place.code & to.place.code, supports)) ThrowExceptionHR(E_FAIL);
     if (_permanent) return AddSegmentOnTips(from.registered, to.registered, supports, segment);
-    return _overlay.AddSegmentBetweenPoints(from.registered, to.registered, supports[0], supports[1], false,
-                                            segment);
+    return IsDone(_overlay.AddSegmentBetweenPoints(from.registered, to.registered, supports[0], supports[1],
+                                                   false, segment));
   }
 
   /// A side with an implicit end lies on the bar between its two tips, which is made.
-  HRESULT AddSegmentOnTips(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to, const Supports& supports,
-                           QORPolyOverlaySegment*& segment) {
+  bool AddSegmentOnTips(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to, const Supports& supports,
+                        QORPolyOverlaySegment*& segment) {
     const auto inOrderOfSides = [&](const QORPolyOverlayPoint* point) {
       const Supports explicitOnes = {GetExplicitElement(point->GetSupport(0)),
                                      GetExplicitElement(point->GetSupport(1))};
@@ -113,38 +115,38 @@ class Registration {
     };
     const Supports starts = inOrderOfSides(from), ends = inOrderOfSides(to);
     Supports elements = supports;
-    HRESULT code = S_OK;
+    bool isNew = true;
     for (int side = 0; side < 2; ++side) {
       QORPolyOverlayTip *start = starts[side]->AsTip(), *end = ends[side]->AsTip();
-      if (!start || !end) return E_FAIL;
+      if (!start || !end) ThrowExceptionHR(E_FAIL);
       if (GetExplicitElement(start)->IsTip() && GetExplicitElement(end)->IsTip()) continue;
       QORPolyOverlayBar* bar = nullptr;
-      if (start != end) code = AddSegmentBetweenTips(_overlay, start, end, bar, supports[side]->cell, true);
-      if (FAILED(code)) return code;
+      if (start != end)
+        isNew = IsDone(AddSegmentBetweenTips(_overlay, start, end, bar, supports[side]->cell, true));
       elements[side] = bar ? static_cast<QORPolyOverlayElement*>(bar) : start;
     }
-    if (!elements[0]->IsBar() && !elements[1]->IsBar()) return code;
-    return _overlay.AddSegmentOnElements(elements[0], elements[1], from, to, segment);
+    if (!elements[0]->IsBar() && !elements[1]->IsBar()) return isNew;
+    return IsDone(_overlay.AddSegmentOnElements(elements[0], elements[1], from, to, segment));
   }
 
-  HRESULT RegisterPatch() {
-    if (!_record.IsOrderReliable()) return S_FALSE;
+  bool RegisterPatch() {
+    if (!_record.IsOrderReliable()) return false;
     QORPolyOverlayPatch prototype;
-    HRESULT code = S_OK;
+    bool isNew = true;
     int commonCode = ~0;
     for (std::size_t i = 0, previous = _points.size() - 1; i < _points.size(); previous = i++) {
       QORPolyOverlaySegment* segment = nullptr;
-      if (FAILED(code = RegisterSegment(_points[previous], _points[i], segment))) return code;
+      isNew = RegisterSegment(_points[previous], _points[i], segment);
       if (segment) prototype.InsertSegment(segment);
       commonCode &= _points[i].place.code;
     }
     Supports supports;
-    if (!FindSupports(commonCode, supports)) return E_FAIL;
-    if (!supports[0]->IsTriangle() && !supports[1]->IsTriangle()) return code;
+    if (!FindSupports(commonCode, supports)) ThrowExceptionHR(E_FAIL);
+    if (!supports[0]->IsTriangle() && !supports[1]->IsTriangle()) return isNew;
     for (int side = 0; side < 2; ++side) prototype.side[side].SetSupport(supports[side]);
     if (_record.flags & ContactRecord::OppositeOrientation) prototype.flags |= QORPolyOverlayPatch::Opposite;
     QORPolyOverlayPatch* patch = nullptr;
-    return _overlay.AddPatch(prototype, patch);
+    return IsDone(_overlay.AddPatch(prototype, patch));
   }
 
   ContactRecord& _record;
@@ -159,7 +161,9 @@ class Registration {
 HRESULT RegisterContact(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent,
                         TipPlaces* places) {
   QOR_ASSERT(!record.points.empty());
-  return Registration(record, overlay, permanent, places).Run();
+  bool isNew = false;
+  const HRESULT code = Poly::CodeOf([&] { isNew = Registration(record, overlay, permanent, places).Run(); });
+  return code == S_OK && !isNew ? S_FALSE : code;
 }
 
 }  // namespace PolyOverlay

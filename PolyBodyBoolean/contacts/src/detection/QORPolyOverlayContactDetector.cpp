@@ -15,6 +15,7 @@
 
 #include "PolyExactLineLinePoint.h"
 #include "PolyExactLinePlanePoint.h"
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayTriangleStateTable.h"
@@ -191,7 +192,7 @@ bool QORPolyOverlayContactDetector::AreClearlySideBySide(int nbShared) const {
   return shadows.HasSeparatingEdge(0) || shadows.HasSeparatingEdge(1);
 }
 
-HRESULT QORPolyOverlayContactDetector::IntersectTriangles() {
+void QORPolyOverlayContactDetector::IntersectTriangles() {
   int nbShared = MoveSharedVerticesFirst();
   if (nbShared >= 2 && SharesDoubledEdge(nbShared)) {
     _sides[0].order = _sides[1].order = AsGiven;
@@ -199,25 +200,23 @@ HRESULT QORPolyOverlayContactDetector::IntersectTriangles() {
   }
   const bool isTied =
       _dropsKnownPoint && _sides[0].cell->operand != _sides[1].cell->operand && MoveEqualCornerFirst();
-  if (AreClearlySideBySide(nbShared + isTied) && (!isTied || AreFirstCornersJoined())) return S_OK;
+  if (AreClearlySideBySide(nbShared + isTied) && (!isTied || AreFirstCornersJoined())) return;
   if (isTied) _sides[0].order = _sides[1].order = AsGiven;
-  if (DefersFlatnessTest && !NoFlatnessTest && IsFlat(_sides[1])) return S_OK;
+  if (DefersFlatnessTest && !NoFlatnessTest && IsFlat(_sides[1])) return;
   const auto corner = [this](int side, int k) -> const QORMathPoint& {
     return _sides[side].positions[_sides[side].order[k]];
   };
   _intersector.ComputeBarycentricCoordinates(!_wantsCodesOnly);
   const int nbFound = _intersector.Intersect(corner(0, 0), corner(0, 1), corner(0, 2), corner(1, 0),
                                              corner(1, 1), corner(1, 2));
-  if (nbFound <= std::min(nbShared, 2)) return S_OK;
+  if (nbFound <= std::min(nbShared, 2)) return;
 
   if (ComputeOrientation)
     _orientation = (_intersector.GetRelativeOrientation() > 0 ? 1 : -1) * ParityOf(_sides[0].order) *
                    ParityOf(_sides[1].order);
   int count = 0;
   const Place* found = _intersector.GetIntersectionPoints(count);
-  for (int i = 0; i < count; ++i)
-    if (const HRESULT code = AddPoint(found[i], i); FAILED(code)) return code;
-  return S_OK;
+  for (int i = 0; i < count; ++i) AddPoint(found[i], i);
 }
 
 /// Returns true if the point is a shared vertex or is in the overlay already, and has been added as such.
@@ -252,15 +251,15 @@ QORMathPoint QORPolyOverlayContactDetector::GetNearestPosition(Place place) cons
       .GetApproximation();
 }
 
-HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
-  if (found.code == 0) return E_FAIL;
+void QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
+  if (found.code == 0) Poly::ThrowExceptionHR(E_FAIL);
   const Place place{static_cast<std::uint8_t>(ToElementEdges(found.GetEdges(0), _sides[0].order) |
                                               ToElementEdges(found.GetEdges(1), _sides[1].order) << 3)};
   if (_wantsCodesOnly) {
     _points.emplace_back(place, nullptr);
-    return S_OK;
+    return;
   }
-  if (AddKnownPoint(place)) return S_OK;
+  if (AddKnownPoint(place)) return;
 
   double coordinates[2][3];
   for (int s = 0; s < 2; ++s) {
@@ -273,7 +272,6 @@ HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
   QORMathPoint position = GetNearestPosition(place);
   _arithmetic.Normalize(position);
   _points.emplace_back(place, coordinates, position);
-  return S_OK;
 }
 
 bool QORPolyOverlayContactDetector::HasSegment(const QORPolyOverlayPoint* from, const QORPolyOverlayPoint* to,
@@ -305,19 +303,21 @@ bool QORPolyOverlayContactDetector::IsKnownContact() const {
 
 HRESULT QORPolyOverlayContactDetector::Run() {
   Clear();
-  if (_tolerance != 0) {
+  const HRESULT code = Poly::CodeOf([this] { FindPoints(); });
+  return code == S_OK && _points.empty() ? S_FALSE : code;
+}
+
+void QORPolyOverlayContactDetector::FindPoints() {
+  if (_tolerance != 0)
     FindNearFeatures();
-  } else if (_sides[0].nbVertices == 3 && _sides[1].nbVertices == 3) {
-    if (const HRESULT code = IntersectTriangles(); FAILED(code)) return code;
-  }
+  else if (_sides[0].nbVertices == 3 && _sides[1].nbVertices == 3)
+    IntersectTriangles();
   if (_dropsMultiPoint && _points.size() >= 3) Clear();
   if (_tolerance != 0 && !_noPolygonOrdering && !_wantsCodesOnly) {
-    HRESULT code = OrderPolygon();
-    if (SUCCEEDED(code) && ComputeOrientation && _points.size() > 2) code = OrientPolygon();
-    if (FAILED(code)) return code;
+    OrderPolygon();
+    if (ComputeOrientation && _points.size() > 2) OrientPolygon();
   }
   if (_dropsKnownPoint && IsKnownContact()) Clear();
-  return _points.empty() ? S_FALSE : S_OK;
 }
 
 HRESULT QORPolyOverlayContactDetector::ComputeContact(ContactRecord& record) {
