@@ -1,9 +1,9 @@
-// Two bodies can be clashed in two ways, with the same answer. `PolyFaceClashes` does it at once, on several
-// threads. A derived class may replace single steps of the search, such as the test of two boxes; for such a
-// class `RunStepByStep` descends both trees by recursion and calls each step.
+// `PolyFaceClashes` clashes two bodies, on several threads if they are allowed. But a derived class may
+// replace single steps of the search, such as the test of two boxes. For such a class `RunStepByStep`
+// descends both trees by recursion and calls each step; the answer is the same.
 //
 // In scenes, the boxes of whole objects are compared first, and each two that overlap are then clashed cell
-// by cell. The time grows with the triangles that lie near each other.
+// by cell.
 
 #include "QORPolyBodySimpleClashOper.h"
 

@@ -1,6 +1,6 @@
 // A greedy search. All edits that may help, flips and merges, wait in a queue by how far they would move the
-// surface, and the cheapest is tried first. `ClosePairs` counts the pairs of triangles that intersect, and an
-// edit that does not lower their number is taken back.
+// surface, and the cheapest is tried first. `ClosePairs` counts the intersecting pairs of triangles that are
+// close neighbours on the surface, and an edit that does not lower their number is taken back.
 //
 // An edit changes what others nearby would cost, but the queue is not searched for these. An edit is rated
 // again when its turn comes, and goes back into the queue if it has become dearer.
@@ -205,8 +205,7 @@ bool QORPolyBodyRemoveIntersectingSlivers::Impl::DoesNewTriangleClash() const {
 }
 
 HRESULT QORPolyBodyRemoveIntersectingSlivers::Impl::WorkOffQueue() {
-  // Edits do not update the queue: a candidate is rated again when its turn comes.
-  constexpr double ToleratedGrowth = 1.1;
+  constexpr double ToleratedGrowth = 1.1;  // of a cost, before the edit has to wait again
   constexpr int MostPassesWithoutReport = 1000;
   if (!ReportProgress()) return E_ABORT;
   for (int nbSilent = 0; !_queue.empty() && _queue.begin()->cost < tolerance && _pairs->GetCount() > 0;) {

@@ -1,7 +1,7 @@
 // Edges and vertices take turns. For the edges, all points of a curve but its ends move against the gradient
-// of its energy, and each step is led back onto the mesh (projected gradient descent, in
-// `MeshCurvesDescent`). Then edges that are too short collapse, and vertices move, with the ends of all
-// curves that meet there. That is repeated as long as short edges are left.
+// of its energy (see the header), and each step is led back onto the mesh: projected gradient descent, in
+// `MeshCurvesDescent`. Then edges that are too short collapse, and vertices move, with the ends of all curves
+// that meet there. That is repeated as long as short edges are left, up to `MostCycles` times.
 
 #include "QORPolyBodyMeshCurveOptimizer.h"
 

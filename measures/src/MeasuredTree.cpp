@@ -1,10 +1,9 @@
 // The tree of a body goes on here below its leaves. What a leaf holds, its *content*, is read and moved into
-// the common frame when a search first asks for it, and is halved until at most 16 elements are together.
-// Lines and planes without an end have no box that would part them from anything, so they stand at the top by
+// the common frame when a search first asks for it, and is halved until few elements are together. Lines and
+// planes without an end have no box that would part them from anything, so they stand at the top by
 // themselves.
 //
-// The *reach* of a place in the direction v is the largest product v * p of its points p, or a little more
-// (the support function of convex geometry).
+// The *reach* of a place is known as the support function of convex geometry.
 
 #include "MeasuredTree.h"
 

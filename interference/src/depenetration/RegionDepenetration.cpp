@@ -1,11 +1,11 @@
 // Says how far the vertices of two bodies have to move so that the bodies no longer overlap. The input is one
-// piece of their intersection, and an *origin* is the cell of a body from which one of its cells comes. Each
-// vertex of a body that lies in the piece goes the shortest way to that part of its surface that comes from
+// piece of their intersection, and an *origin* is the cell of a body from which one of its cells comes. A
+// vertex of one body that lies on the piece goes the shortest way to those faces of the piece that come from
 // the other body.
 //
 // Where no vertex of a body has a way to go, its edges may still cut into the other one. Then the shortest
-// way between bars of both is given to all its vertices. That search compares all bars with each other, but
-// dismisses most by their boxes.
+// way between bars of both is given to all its vertices. That search compares each bar with each, by their
+// boxes first.
 
 #include "RegionDepenetration.h"
 

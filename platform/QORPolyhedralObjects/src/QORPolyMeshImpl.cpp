@@ -1,11 +1,10 @@
 // Corners and positions stand in flat arrays, and a number keeps its meaning until `Compact`. So what is
-// removed leaves a gap: a triangle with corners 0, or a mark in `_removedVertices`, which stays empty as long
-// as no vertex has gone.
+// removed leaves a gap: a triangle with corners 0, or a mark in `_removedVertices`.
 //
 // `_rows` lists the triangles around each vertex. It is made when somebody first asks for neighbours, and
 // edits keep it up to date from then on. A row may still name triangles that have left the vertex, so whoever
-// reads one looks at the corners, too. `_apart` remembers which triangles are known not to cross each other,
-// until something moves.
+// reads one looks at the corners, too. Edits also have to take each triangle that they change out of
+// `_apart`, or a later boolean would overlook where it crosses others.
 
 #include "QORPolyMeshImpl.h"
 

@@ -4,7 +4,8 @@
 //
 // The subdivision puts the vertex x between a and b, at the share t of the way. Its place on the source
 // follows from those of a and b, as up to three vertices with weights. The mapping carries the place on, and
-// the evaluation body has the position there.
+// the evaluation body has the position there. For a vertex on an edge, the place that is carried on is a bar
+// of the edge, and t.
 
 #include "QORPolyBodySimplifiedParamSubdivComputer.h"
 

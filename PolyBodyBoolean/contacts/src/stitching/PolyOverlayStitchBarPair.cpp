@@ -1,7 +1,7 @@
 // Two bars within the tolerance of each other are tied at points. Candidates are ends that are close to each
 // other, and ends that are close to the inside of the other bar; if there are none, the places where the two
-// lines come nearest. At the later levels all candidates become points, with a segment between each two of
-// them; at the earlier ones only the best two do.
+// lines come nearest. All of them become points, with a segment between each two; at old behaviour levels
+// only the closest two do.
 //
 // A parameter on a bar is 0 at the first end of its key and 1 at the other.
 

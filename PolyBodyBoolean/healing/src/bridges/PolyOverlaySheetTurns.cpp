@@ -1,8 +1,7 @@
-// Finds which triangles hang together, turn the wrong way, or are there twice, each time by sorting. The
-// sides of all triangles are sorted by their bars: where just two meet, they are neighbours, and a flood over
-// neighbours gives a *sheet*. On the way it notes who turns otherwise than the first triangle, and in the end
-// the fewer are to turn over. Triangles on the same three places are *copies*, and stand side by side once
-// they are sorted by these. All this takes n log n steps.
+// The sides of all triangles are sorted by their bars: where just two meet, they are neighbours, and a flood
+// over neighbours gives a *sheet*. On the way it notes who turns otherwise than the first triangle, and in
+// the end the fewer are to turn over. Triangles on the same three places are *copies*, and stand side by side
+// once they are sorted by these. Both take n log n steps for n triangles.
 //
 // Some triangles stand for those of several faces, as in a wall that two solids share. Their *list* says how
 // often each face lies there, and which way round.

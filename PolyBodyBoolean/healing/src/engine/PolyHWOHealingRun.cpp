@@ -1,7 +1,7 @@
 // One attempt to heal a body, from its triangles to winding numbers; `RunStages` has the order. The surface
-// is tidied first: copies and broken topology go, and for solids all triangles of a sheet are made to turn
-// one way. Then contacts are found and cut, and holes are filled. At last space is divided into regions,
-// which tells what is solid.
+// is tidied first: broken topology goes, and if solids are wanted, copies of triangles go, too, and all
+// triangles of a sheet are made to turn one way. Then contacts are found and cut, and holes are filled:
+// before an exact cut, and after any other. At last space is divided into regions, which tells what is solid.
 //
 // How contacts are cut is the attempt's *contact mode*. The basic mode cuts where triangles cross, and exact
 // conformity does so on exact points; the iterative modes also merge what lies within the tolerance, and

@@ -3,8 +3,8 @@
 // has touched the face; then the face keeps its mesh.
 //
 // An edge of an operand stays if the same two faces meet along all of it as before, and one of them is whole.
-// All others are traced anew, along the border bars: those on which triangles of different records meet.
-// "Points" are the vertices of the result's mesh; "vertices" are those of a face's own mesh.
+// All others are traced anew, along the border bars: all but those where just two triangles of one record
+// meet. A *point* is a vertex of the one mesh in which the boolean has left all triangles.
 //
 // Results of an overlay get their faces and edges from `QORPolyOverlayBodyBuilder` instead. A request may be
 // answered by either, so a change of what becomes a face or an edge has to be made in both.

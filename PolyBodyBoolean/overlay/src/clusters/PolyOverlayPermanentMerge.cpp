@@ -1,9 +1,9 @@
 // In a permanent cluster each member is tied to every other one, so that a look at one of them finds all. To
-// join two clusters therefore takes a contact for each pair of members, but a cluster rarely has more of them
-// than there are operands.
+// join two clusters therefore takes a contact for each pair of members, which is cheap only as long as few
+// elements coincide.
 //
 // A *tie* is the permanent point between two tips. Bars are joined between the ties of their ends, and
-// triangles between the segments of their sides, so each step first sees to the one below it.
+// triangles between those of their corners, so the tips have to be joined first.
 
 #include "PolyOverlayPermanentMerge.h"
 

@@ -142,7 +142,6 @@ HRESULT UnreachedShells::AddLumps(QORPolyOverlayBodyBuilder* builder, int value)
   return S_OK;
 }
 
-/// Two shells can each lie below the other, so rays pass through those that wait.
 std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree, int shell) {
   FindTriangleBelow search;
   search.SetFilter([this](QORPolyOverlayFace* face, int triangle) {
