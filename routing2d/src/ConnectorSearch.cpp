@@ -1,9 +1,9 @@
 // This is an A* search: the queue holds the ways found so far. The one that may become the cheapest goes on
 // first, by its cost so far and the least that is still to come. A cost is a length plus the prices of bends
-// and of missing distances (`CellLabel::Cost`). Its nodes are labels. A label says that a
-// way has come to a cell in some direction, and where its last line lies there: between `low` and `high`
-// across its direction, and at `along` in its direction. All three are whole numbers of units, so that equal
-// ways have exactly equal lengths.
+// and of missing distances (`CellLabel::Cost`). The nodes of the search are *labels*. A label says that a way
+// has come to a cell in some direction, and where its last line lies there: between `low` and `high` across
+// its direction, and at `along` in its direction. All three are whole numbers of units, so that equal ways
+// have exactly equal lengths.
 //
 // Only a few labels are needed in a large drawing, because a line that touches nothing can be moved until it
 // does: ways turn where they have just met the edge of an obstacle, or exactly in front of a port. So the

@@ -20,8 +20,9 @@ using Poly::Clashes::PolyFittedTree;
 
 constexpr int LeafSize = 4;
 
-/// A search looks at a dozen triangles. One that has seen more is among long slanted ones, such as the fan of
-/// a round end, which all share their boxes along the axes. From then on it asks for boxes that fit.
+/// Nearly all searches look at fewer triangles. One that has seen more is among long slanted ones, such as
+/// the fan of a round end, which all share their boxes along the axes. From then on it asks for boxes that
+/// fit.
 constexpr int OrdinarySearch = 32;
 
 /// The nearest of the triangles that it was shown.

@@ -9,7 +9,8 @@
 
 namespace PolyOverlay {
 
-/// A fill may double the sheet that has its border only if their areas differ by less than this factor.
+/// A fill that doubles the sheet at whose border it ends has nearly the same area: they differ by less than
+/// this factor.
 inline constexpr double SimilarAreas = 1.1;
 
 /// Fills holes of an overlay into one mesh, and leaves it to the caller to tie that to the overlay. Fills

@@ -140,7 +140,7 @@ HRESULT HealingRun::BasicContacts(int stage, QORProgressCallback* progress) {
   if (searches && SUCCEEDED(code) && overlay.GetNbPoints() > 0) {
     code =
         MakeHWOOverlayConformal(overlay, /*completeFromBars=*/!cutsOnce, share(40, 50).get(), _debug.get());
-    constexpr int MostGrowth = 4;  // of cuts that end is half of this
+    constexpr int MostGrowth = 4;  // twice as much as in any cut that came to an end
     _findings.isTangled = code == E_FAIL && overlay.GetNbPoints() > MostGrowth * mostContacts;
     if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
   }

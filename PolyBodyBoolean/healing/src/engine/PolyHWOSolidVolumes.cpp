@@ -162,7 +162,8 @@ class SolidVolumes::Walls {
   /// Two lids in one slanted plane lie a rounding apart. What came in between them is no wider than that.
   bool IsRounding(double area, double besides) const { return area <= _rounding * std::sqrt(besides); }
 
-  /// Returns true for a nearly flat sheet that has got a lid over its own border. It bounds nothing.
+  /// Returns true for a nearly flat sheet that has got a lid over its own border. It bounds nothing, unlike a
+  /// thin plate, of which both sides were given.
   static bool IsSheetWithLid(const Wall& wall, double volume) {
     constexpr double Flat = 1e-3;  // the thickness over the width
     return wall.given < SimilarAreas * wall.silent && volume < Flat * std::pow(wall.silent, 1.5);
