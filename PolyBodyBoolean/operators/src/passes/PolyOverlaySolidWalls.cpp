@@ -25,7 +25,8 @@ namespace {
 constexpr double LeastWidth = std::numbers::sqrt2;
 /// So far from a place that has closed its two sides are looked for.
 constexpr double Reach = 2.5;
-/// What is thinner may close: a gap, or a wall that both solids have lost, and a wall of one solid alone.
+/// A gap, or a wall that both solids have lost, may vanish if it is no wider than the first, and a wall of
+/// one solid alone if it is no thicker than the second.
 constexpr double LeastShared = 1, LeastThickness = 0.5;
 
 using Sides = Poly::LineDepths<SolidSide>;

@@ -38,18 +38,17 @@ namespace {
 
 /// Most runs end after one or two passes. The longest that came to an end took 8, and 14 with a tolerance.
 constexpr int PassLimit = 10, TolerantPassLimit = 100;
-/// The time of a pass goes with the points that it finds and the tips that it makes. So all passes after the
-/// first may find this many times the points that it has left, or this many times the least number. Cuts that
-/// breed cuts reach that soon; thousands of runs that came to an end have stayed below it.
+/// All passes after the first one may together find so many points for each that it has left, and it counts
+/// as having left at least `LeastPoints`. Cuts that breed cuts reach that soon; thousands of runs that came
+/// to an end have stayed below it.
 constexpr std::int64_t MostPerPoint = 5, LeastPoints = 2000;
 /// Cuts multiply when the first search after one finds more than this share of the points that there were, or
 /// more pairs that touch than there were points, and that many more.
 constexpr double ShareOfNewPoints = 0.2;
 constexpr std::size_t MarginOfPairs = 50;
-/// In tolerances: triangles that are thicker stay. Without this, a part and its copy that lies flush with it
-/// cut each other for ever. Points that were cut along one line, or have met in the
-/// same two planes, leave thin ones between them: planes count as meeting that miss a place by a hundredth of
-/// the tolerance, on either side.
+/// In tolerances: thinner triangles go, or a part and its copy that lies flush with it would cut each other
+/// for ever. Points that were cut along one line, or have met in the same two planes, leave such triangles
+/// between them: planes count as meeting that miss a place by a hundredth of the tolerance, on either side.
 constexpr double Thinness = 0.02;
 /// In tolerances: the apex of a thin triangle joins an end of its base that is closer.
 constexpr double MergeDistance = 0.5;
