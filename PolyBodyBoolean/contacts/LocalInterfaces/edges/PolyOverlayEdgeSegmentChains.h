@@ -18,14 +18,14 @@ class EdgeSegmentSideIterator : public Walk<QORPolyCosegment*, 16> {
   explicit EdgeSegmentSideIterator(const QORPolyOverlayEdge& edge);
 };
 
-/// Snaps each curve of the edge. S_FALSE when the edge has no curve of its own.
-HRESULT ProcessEdgeSegmentChains(QORPolyOverlayEdge& edge);
+/// Snaps each curve of the edge. Throws `Poly::ExceptionHR`.
+void ProcessEdgeSegmentChains(QORPolyOverlayEdge& edge);
 /// Finds the longest curves without a branch. Each begins at its end that comes first along the edge.
-HRESULT CollectEdgeSegmentChains(QORPolyOverlayEdge& edge, const ChainSink& sink);
-/// Gives the sink the curve through one side, and marks its segments. S_FALSE, and an empty curve, when there
-/// is no start.
-HRESULT BuildEdgeSegmentChain(QORPolyOverlayEdge& edge, QORPolyCosegment* side, Marks& visited,
-                              const ChainSink& sink);
+void CollectEdgeSegmentChains(QORPolyOverlayEdge& edge, const ChainSink& sink);
+/// Gives the sink the curve through one side, and marks its segments. The curve is empty when there is no
+/// start.
+void BuildEdgeSegmentChain(QORPolyOverlayEdge& edge, QORPolyCosegment* side, Marks& visited,
+                           const ChainSink& sink);
 /// Writes two nulls when the side has no length along the edge.
 void FindEdgeSegmentChainStart(const QORPolyOverlayEdge& edge, QORPolyCosegment* side, QORPolyCopoint*& start,
                                QORPolyCosegment*& firstSide);

@@ -20,8 +20,8 @@ HRESULT AddBarToBox(const QORPolyBodyOverlay& overlay, const Bar& bar, QORMathBo
 HRESULT AddTriangleToBox(const QORPolyBodyOverlay& overlay, const Triangle& triangle, QORMathBox& box,
                          int* vertices = nullptr, QORMathPoint* positions = nullptr);
 /// Writes the first and the last index, along each axis, of the voxels that the box covers.
-HRESULT GetBoxVoxelRange(const QORPolyVoxelPartition& partition, const QORMathBox& box, int& iLow, int& iHigh,
-                         int& jLow, int& jHigh, int& kLow, int& kHigh);
+void GetBoxVoxelRange(const QORPolyVoxelPartition& partition, const QORMathBox& box, int& iLow, int& iHigh,
+                      int& jLow, int& jHigh, int& kLow, int& kHigh);
 
 /// Returns the mean extent of the leaves below a node of a tree over overlay faces, along the axis where that
 /// is largest. Each leaf counts as often as it has triangles; without triangles the answer is 0.

@@ -28,7 +28,8 @@ class PatchGraph {
     std::vector<std::size_t> neighbours = {};
   };
 
-  HRESULT Link(std::size_t node);
+  /// Finds the neighbours of a node. Throws `Poly::ExceptionHR`.
+  void Link(std::size_t node);
 
   QORPolyBodyOverlay& _overlay;
   std::vector<Node> _nodes;

@@ -13,6 +13,7 @@
 #include <optional>
 #include <vector>
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCommonSupports.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayElementLookups.h"
@@ -315,10 +316,10 @@ void CurveSnapper::CommitSnappedCurve() {
   for (Point* point : way) _curve.Append(&point->side[_own]);
 }
 
-HRESULT TrimCurveEnd(QORPolyIndexLinkedList& curve, int node) {
+void TrimCurveEnd(QORPolyIndexLinkedList& curve, int node) {
   const QORPolyCopoint& side = *curve.Get(node);
   Point* const point = side.GetPoint();
-  if (!point->IsStored() || point->GetValence() != 1) return S_OK;
+  if (!point->IsStored() || point->GetValence() != 1) return;
   const Point* const other = point->ring->GetOtherPoint(point);
   const QORPolyCopoint& otherSide = other->side[side.IsSecondSide()];
   const double squareGap = point->GetCopointSquareDistance();
@@ -331,28 +332,29 @@ HRESULT TrimCurveEnd(QORPolyIndexLinkedList& curve, int node) {
   else
     isUseless = otherSide.support != side.support || !otherSide.GetMate()->support->cell->AsFace() ||
                 squareGap > other->GetCopointSquareDistance();
-  if (!isUseless) return S_OK;
+  if (!isUseless) return;
   QORPolyBodyOverlay& overlay = *side.support->GetOverlay();
   curve.Remove(node);
-  return overlay.RemovePoint(point);
+  Poly::ThrowIfFailed(overlay.RemovePoint(point));
 }
 
 }  // namespace
 
-HRESULT TrimCurveEnds(QORPolyIndexLinkedList& curve) {
-  if (curve.GetCount() < 2) return S_FALSE;
-  return FAILED(TrimCurveEnd(curve, curve.GetHead())) ? E_FAIL : TrimCurveEnd(curve, curve.GetTail());
+void TrimCurveEnds(QORPolyIndexLinkedList& curve) {
+  if (curve.GetCount() < 2) return;
+  TrimCurveEnd(curve, curve.GetHead());
+  TrimCurveEnd(curve, curve.GetTail());
 }
 
-HRESULT SnapCurve(QORPolyIndexLinkedList& curve) {
-  if (!curve.owner || !curve.owner->AsEdge()) return E_FAIL;
-  if (curve.GetCount() < 2) return S_OK;
+void SnapCurve(QORPolyIndexLinkedList& curve) {
+  if (!curve.owner || !curve.owner->AsEdge()) Poly::ThrowExceptionHR(E_FAIL);
+  if (curve.GetCount() < 2) return;
   if (curve.GetCount() > 2) {
     CurveSnapper snapper(curve);
     snapper.Relax();
     snapper.CommitSnappedCurve();
   }
-  return TrimCurveEnds(curve);
+  TrimCurveEnds(curve);
 }
 
 }  // namespace PolyOverlay

@@ -124,7 +124,7 @@ void EdgeImprint::Finalize() {
   }
   _contacts.SelectChains(*_edge, TentativeContacts::SmallGaps);
   _contacts.RemoveRest();
-  if (_hasSegments) Poly::ThrowIfFailed(ProcessEdgeSegmentChains(*_edge));
+  if (_hasSegments) ProcessEdgeSegmentChains(*_edge);
 }
 
 }  // namespace PolyOverlay

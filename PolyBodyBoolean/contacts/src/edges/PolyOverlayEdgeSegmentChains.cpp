@@ -57,8 +57,8 @@ void FindEdgeSegmentChainStart(const QORPolyOverlayEdge& edge, QORPolyCosegment*
   }
 }
 
-HRESULT BuildEdgeSegmentChain(QORPolyOverlayEdge& edge, QORPolyCosegment* side, Marks& visited,
-                              const ChainSink& sink) {
+void BuildEdgeSegmentChain(QORPolyOverlayEdge& edge, QORPolyCosegment* side, Marks& visited,
+                           const ChainSink& sink) {
   QORPolyIndexLinkedList chain;
   chain.owner = &edge;
   QORPolyCopoint* copoint = nullptr;
@@ -69,24 +69,19 @@ HRESULT BuildEdgeSegmentChain(QORPolyOverlayEdge& edge, QORPolyCosegment* side, 
     chain.Append(copoint);
   }
   sink(chain);
-  return copoint ? S_OK : S_FALSE;
 }
 
-HRESULT CollectEdgeSegmentChains(QORPolyOverlayEdge& edge, const ChainSink& sink) {
-  if (!edge.curve) return S_FALSE;
+void CollectEdgeSegmentChains(QORPolyOverlayEdge& edge, const ChainSink& sink) {
+  if (!edge.curve) return;
   Marks visited;
   for (QORPolyCosegment* side : EdgeSegmentSideIterator(edge))
     if (!visited.Has(side->owner)) BuildEdgeSegmentChain(edge, side, visited, sink);
-  return S_OK;
 }
 
-HRESULT ProcessEdgeSegmentChains(QORPolyOverlayEdge& edge) {
+void ProcessEdgeSegmentChains(QORPolyOverlayEdge& edge) {
   std::vector<QORPolyIndexLinkedList> chains;
-  HRESULT code = CollectEdgeSegmentChains(
-      edge, [&](QORPolyIndexLinkedList& chain) { chains.push_back(std::move(chain)); });
-  for (QORPolyIndexLinkedList& chain : chains)
-    if (FAILED(code = SnapCurve(chain))) break;
-  return code;
+  CollectEdgeSegmentChains(edge, [&](QORPolyIndexLinkedList& chain) { chains.push_back(std::move(chain)); });
+  for (QORPolyIndexLinkedList& chain : chains) SnapCurve(chain);
 }
 
 }  // namespace PolyOverlay

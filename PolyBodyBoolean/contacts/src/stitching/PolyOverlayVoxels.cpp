@@ -48,11 +48,10 @@ HRESULT AddTriangleToBox(const QORPolyBodyOverlay& overlay, const Triangle& tria
   return code;
 }
 
-HRESULT GetBoxVoxelRange(const QORPolyVoxelPartition& partition, const QORMathBox& box, int& iLow, int& iHigh,
-                         int& jLow, int& jHigh, int& kLow, int& kHigh) {
+void GetBoxVoxelRange(const QORPolyVoxelPartition& partition, const QORMathBox& box, int& iLow, int& iHigh,
+                      int& jLow, int& jHigh, int& kLow, int& kHigh) {
   partition.GetVoxel(box.GetLow(), iLow, jLow, kLow);
   partition.GetVoxel(box.GetHigh(), iHigh, jHigh, kHigh);
-  return S_OK;
 }
 
 double GetMeanLeafBoxSize(const QORBVHNodeConst& node) {

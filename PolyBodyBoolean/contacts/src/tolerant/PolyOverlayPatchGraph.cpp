@@ -1,5 +1,6 @@
 #include "PolyOverlayPatchGraph.h"
 
+#include "PolyExceptionHR.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
@@ -42,34 +43,35 @@ HRESULT PatchGraph::Run(QORPolyOverlayDebug* debug) {
     _nodes.push_back({patch});
     if (observer) observer->ReportElement(*patch);
   }
-  HRESULT code = S_OK;
-  std::vector<std::size_t> doomed;
-  for (std::size_t node = 0; node < _nodes.size() && SUCCEEDED(code); ++node) {
-    code = Link(node);
-    if (_nodes[node].isIncomplete) doomed.push_back(node);
-  }
-  while (!doomed.empty() && SUCCEEDED(code)) {
-    Node& node = _nodes[doomed.back()];
-    doomed.pop_back();
-    if (!node.patch) continue;
-    doomed.insert(doomed.end(), node.neighbours.begin(), node.neighbours.end());
-    if (observer) observer->ReactToElement(*node.patch);
-    code = _overlay.RemovePatch(std::exchange(node.patch, nullptr));
-  }
+  const HRESULT code = Poly::CodeOf([&] {
+    std::vector<std::size_t> doomed;
+    for (std::size_t node = 0; node < _nodes.size(); ++node) {
+      Link(node);
+      if (_nodes[node].isIncomplete) doomed.push_back(node);
+    }
+    while (!doomed.empty()) {
+      Node& node = _nodes[doomed.back()];
+      doomed.pop_back();
+      if (!node.patch) continue;
+      doomed.insert(doomed.end(), node.neighbours.begin(), node.neighbours.end());
+      if (observer) observer->ReactToElement(*node.patch);
+      Poly::ThrowIfFailed(_overlay.RemovePatch(std::exchange(node.patch, nullptr)));
+    }
+  });
   if (observer) observer->End(code);
   return code;
 }
 
-HRESULT PatchGraph::Link(std::size_t node) {
+void PatchGraph::Link(std::size_t node) {
   const QORPolyOverlayTriangle* const first = _nodes[node].patch->GetSupport(0)->AsTriangle();
   const QORPolyOverlayTriangle* const second = _nodes[node].patch->GetSupport(1)->AsTriangle();
-  if (!first || !second) return E_FAIL;
+  if (!first || !second) Poly::ThrowExceptionHR(E_FAIL);
   Poly::TriangleOverlap overlap;
   Poly::AreTrianglesOverlapping(first->corner, second->corner, _overlay.GetOptions().GetOverlayingTolerance(),
                                 0, overlap);
 
   // Triangles that only lie beside each other may overlap by a hair, which says nothing about the region.
-  if (overlap.width <= _overlay.GetOptions().GetOverlayingTolerance()) return S_OK;
+  if (overlap.width <= _overlay.GetOptions().GetOverlayingTolerance()) return;
 
   const auto linkTo = [&](const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b) {
     const QORPolyOverlayPatch* const next = FindLinkingPatch(a, b);
@@ -95,7 +97,6 @@ HRESULT PatchGraph::Link(std::size_t node) {
                       linkTo(ofFirst[i].triangle, second) || linkTo(first, ofSecond[j].triangle);
   }
   _nodes[node].isIncomplete = !isComplete;
-  return S_OK;
 }
 
 }  // namespace PolyOverlay

@@ -255,32 +255,29 @@ QORPolyOverlayTip* InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triang
 }
 
 HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Triangle>& triangles) {
-  for (Triangle key; triangles.GetOneElement(key) == S_OK;) {
-    triangles.Remove(key);
-    QORPolyOverlayTriangle* triangle = GetOrCreateTriangle(overlay, key);
-    if (!triangle || IsTriangleOneSided(triangle)) continue;
-    QORPolyOverlayTip* tips[3];
-    FindTriangleTips(triangle, tips);
-    if (!tips[0] || !tips[1] || !tips[2] ||
-        overlay.GetArithmetic()->AreColinear(tips[0]->position, tips[1]->position, tips[2]->position))
-      continue;
+  return Poly::CodeOf([&] {
+    for (Triangle key; triangles.GetOneElement(key) == S_OK;) {
+      triangles.Remove(key);
+      QORPolyOverlayTriangle* triangle = GetOrCreateTriangle(overlay, key);
+      if (!triangle || IsTriangleOneSided(triangle)) continue;
+      QORPolyOverlayTip* tips[3];
+      FindTriangleTips(triangle, tips);
+      if (!tips[0] || !tips[1] || !tips[2] ||
+          overlay.GetArithmetic()->AreColinear(tips[0]->position, tips[1]->position, tips[2]->position))
+        continue;
 
-    KeySet<QORPolyOverlayTriangle*> cluster;
-    if (const HRESULT code = GetTrianglesPermanentCluster(tips, cluster); FAILED(code)) return code;
-    for (unsigned i = 0; i < cluster.Size(); ++i) {
-      triangles.Remove(Triangle(cluster[i]));
-      // Tips that were merged on one side only lie apart until they are reconciled; their triangles are tied
-      // after that.
-      for (unsigned j = 0; j < i; ++j)
-        if (const HRESULT code =
-                std::is_permutation(cluster[j]->corner, cluster[j]->corner + 3, cluster[i]->corner)
-                    ? MergePermanentTriangles(cluster[j], cluster[i])
-                    : S_FALSE;
-            FAILED(code))
-          return code;
+      KeySet<QORPolyOverlayTriangle*> cluster;
+      ThrowIfFailed(GetTrianglesPermanentCluster(tips, cluster));
+      for (unsigned i = 0; i < cluster.Size(); ++i) {
+        triangles.Remove(Triangle(cluster[i]));
+        // Tips that were merged on one side only lie apart until they are reconciled; their triangles are
+        // tied after that.
+        for (unsigned j = 0; j < i; ++j)
+          if (std::is_permutation(cluster[j]->corner, cluster[j]->corner + 3, cluster[i]->corner))
+            ThrowIfFailed(MergePermanentTriangles(cluster[j], cluster[i]));
+      }
     }
-  }
-  return S_OK;
+  });
 }
 
 void SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar,
