@@ -29,6 +29,7 @@
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayFace.h"
 #include "QORPolyTriangleUtil.h"
 #include "QORTolerance.h"
 
