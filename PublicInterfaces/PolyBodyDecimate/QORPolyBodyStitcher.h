@@ -61,7 +61,8 @@ class QOR_EXPORT QORPolyBodyStitcher {
   /// The body as it is now; nothing is stitched.
   HRESULT BuildPolyBody(QORPolyBody*& result, OutputCellObserver* observer = nullptr);
   /// All stages. Where they leave borders or lose triangles, the bodies are stitched again in smaller steps,
-  /// and the better result counts. S_OK does not mean that it is closed.
+  /// with a thousandth of the tolerance first and more only as needed, and the better result counts. S_OK
+  /// does not mean that it is closed.
   HRESULT Run(QORPolyBody*& result, OutputCellObserver* observer = nullptr);
   /// The same; null after a failure.
   zul::SharedPtr<QORPolyBody> Run(OutputCellObserver* observer = nullptr);

@@ -283,6 +283,22 @@ TEST(Stitcher, BarsShorterThanTheToleranceDoNotCollapseWhereACrackCloses) {
               volume * 0.0051);  // with the crack or without
 }
 
+TEST(Stitcher, AToleranceWiderThanTheMaterialClosesOnlyCracks) {
+  test::Random random(8);
+  const Soup ring = test::Torus({}, 10, 0.5, 60, 8);  // with bars of 0.4 to 1.1
+  for (int round = 0; round < test::Cases(10); ++round) {
+    const Soup cracked = test::Together(Crack(ring, 200, 0, false, random));
+    for (const double tolerance : {0.3, 1.0, 3.0}) {
+      QORPolyBodyStitcher stitcher;
+      stitcher.SetStitchingTolerance(tolerance);
+      stitcher.AddPolyBody(*test::MakeBody(cracked));
+      const Soup sewn = test::Welded(test::ToSoup(*stitcher.Run()));
+      EXPECT_TRUE(test::IsClosed(sewn)) << round << ", " << tolerance;
+      EXPECT_NEAR(test::Volume(sewn), test::Volume(ring), 1e-9) << round << ", " << tolerance;
+    }
+  }
+}
+
 /// Around the sides of a wall between two solids, four triangles meet. Any two triangles face the wrong way.
 TEST(Stitcher, TrianglesBesideACommonWallTurnBack) {
   const Soup box = test::Box({0, 0, 0}, {2, 2, 2});

@@ -29,8 +29,8 @@ class QORPolyBodyBarGraphSnapper {
   HRESULT Stitch(Graph& graph, double tolerance, double insideTolerance, bool flip, double edgeAngle,
                  bool notFullEdges);
   /// Where the calls above have left borders, or lost triangles: stitches the graph that they were given
-  /// again, in smaller steps. Takes the result in place of theirs if less of it is open, or as much with more
-  /// triangles.
+  /// again, in smaller steps and at first only where cracks are narrow. Takes the result in place of theirs
+  /// if less of it is open, or as much with more triangles.
   static void StitchInSteps(const Graph& given, double tolerance, bool flip, Graph& stitched);
 
  private:

@@ -86,6 +86,9 @@ HRESULT Snapper::StitchStep(Graph& graph, StepKind kind, double tolerance, bool 
   return SUCCEEDED(result) ? snapper.CloseBetweenFaces(-1, false) : result;
 }
 
+/// The tolerance may be far wider than the cracks, and then also joins what belongs apart. So the narrowest
+/// width that closes the graph counts, and each wider one begins anew with the given graph.
+///
 /// Within a face, a thin triangle at the border looks like a crack. So the safer steps go first, and leave as
 /// little border as they can to the later ones.
 void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Graph& stitched) {
@@ -94,23 +97,21 @@ void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Gra
   // Closing cracks takes no triangle away, but bars that are shorter than the tolerance may have collapsed.
   int nbTriangles = CountTriangles(stitched);
   if (open == 0 && nbTriangles >= CountTriangles(given)) return;
-  constexpr double RoundingShare = 1e-3;  // Cracks that rounding has left are narrower, in tolerances.
-  const std::pair<StepKind, double> steps[] = {{BetweenFaces, tolerance},
-                                               {HoleByHole, RoundingShare * tolerance},
-                                               {HoleByHole, tolerance},
-                                               {Collapse, tolerance}};
-  Graph graph = given;
-  for (const auto& [kind, width] : steps) {
-    if (FAILED(StitchStep(graph, kind, width, flip))) return;
-    const double left = GetOpenLength(graph);
-    const int nbLeft = CountTriangles(graph);
-    if (std::pair(left, -nbLeft) >= std::pair(open, -nbTriangles) || (kind == Collapse && left > 0)) continue;
-    open = left;
-    nbTriangles = nbLeft;
-    stitched = graph;
-    // Not before: until the walls around it are closed, a cavity looks like a solid that is inside out.
-    GraphStitcher(flip).TurnOutwards(stitched);
-    if (open == 0) return;
+  for (const double share : {1e-3, 1e-2, 1e-1, 1.0}) {  // Cracks that rounding has left close at the first.
+    Graph graph = given;
+    for (const StepKind kind : {BetweenFaces, HoleByHole, Collapse}) {
+      if (FAILED(StitchStep(graph, kind, share * tolerance, flip))) break;
+      const double left = GetOpenLength(graph);
+      const int nbLeft = CountTriangles(graph);
+      if (std::pair(left, -nbLeft) >= std::pair(open, -nbTriangles) || (kind == Collapse && left > 0))
+        continue;
+      open = left;
+      nbTriangles = nbLeft;
+      stitched = graph;
+      // Not before: until the walls around it are closed, a cavity looks like a solid that is inside out.
+      GraphStitcher(flip).TurnOutwards(stitched);
+      if (open == 0) return;
+    }
   }
 }
 
