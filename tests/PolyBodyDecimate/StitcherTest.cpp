@@ -299,6 +299,23 @@ TEST(Stitcher, AToleranceWiderThanTheMaterialClosesOnlyCracks) {
   }
 }
 
+TEST(Stitcher, FacesMergeAlsoIfCracksElsewhereTakeSmallSteps) {
+  test::Random random(9);
+  const Soup ring = test::Torus({}, 10, 0.5, 60, 8), box = test::Box({30, 0, 0}, {50, 20, 20});
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(1);
+  stitcher.DoMergeFaces(true);
+  stitcher.AddPolyBody(*test::MakeBody(box, test::SidesOfBox(box)));
+  stitcher.AddPolyBody(*test::MakeBody(test::Together(Crack(ring, 200, 0, false, random))));
+  const Body sewn = stitcher.Run();
+  EXPECT_TRUE(test::IsClosed(test::Welded(test::ToSoup(*sewn))));
+  const auto isOfBox = [](const QORPolyFace* face) {
+    QORMathPoint position;
+    return face->GetMesh()->GetVertexPosition(1, position) == S_OK && position.x >= 30;
+  };
+  EXPECT_EQ(std::ranges::count_if(sewn->GetFaces(), isOfBox), 1);
+}
+
 /// Around the sides of a wall between two solids, four triangles meet. Any two triangles face the wrong way.
 TEST(Stitcher, TrianglesBesideACommonWallTurnBack) {
   const Soup box = test::Box({0, 0, 0}, {2, 2, 2});

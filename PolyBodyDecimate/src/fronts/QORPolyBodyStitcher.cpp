@@ -132,9 +132,9 @@ HRESULT Stitcher::BuildPolyBody(QORPolyBody*& result, OutputCellObserver* observ
 HRESULT Stitcher::Run(QORPolyBody*& result, OutputCellObserver* observer) {
   result = nullptr;
   if (!_graph) return E_FAIL;
-  const QORPolyBodyBarGraph given = _settings.tolerance > 0 ? *_graph : QORPolyBodyBarGraph();
   QORPolyBodyBarGraphHoleIterator* found;
-  HRESULT code = Initialize(found);
+  HRESULT code = Initialize(found);  // merges faces, and leaves the cracks
+  const QORPolyBodyBarGraph given = _settings.tolerance > 0 ? *_graph : QORPolyBodyBarGraph();
   const std::unique_ptr<QORPolyBodyBarGraphHoleIterator> holes(found);
   for (; SUCCEEDED(code) && !holes->End(); ++*holes)
     code = StitchHole(holes->GetHoleBarIterator(), _settings.tolerance);
