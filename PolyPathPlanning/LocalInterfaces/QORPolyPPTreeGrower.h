@@ -22,6 +22,8 @@ class QORPolyPPTreeGrower {
   void Configure(const Settings& settings);
   /// Keeps this coordinate of uniform samples, counted from 0, between low and high.
   void SampleSlab(int coordinate, double low, double high);
+  /// Lets the next step try the straight way to the target before it samples.
+  void GoStraightFirst() { _goesStraightFirst = true; }
 
   /// Samples, extends the current tree and tries to join the trees. Returns S_OK once the way is complete,
   /// E_FAIL if there was no sample, and else S_FALSE.
@@ -77,6 +79,7 @@ class QORPolyPPTreeGrower {
   Sample WithNearestNode(QORPolyPPPositionPtr configuration);
   QORPolyPPPositionPtr GetGuidingTarget() const;
 
+  bool GoStraight();
   bool HasArrived(const Sample& sample, const Growth& growth);
   bool TryConnect(Node& grown);
   void FollowGuidingPaths(const QORPolyPPPosition& reached);
@@ -85,6 +88,9 @@ class QORPolyPPTreeGrower {
   Growth Extend(const Sample& sample);
   Node* GetNodeBesideGoal(const QORPolyPPPosition& sample);
   QORPolyPPPositionPtr Steer(const Node& node, const QORPolyPPPositionPtr& sample) const;
+  QORPolyPPConfigurationChecker::CollisionType TestWay(const QORPolyPPPosition& from,
+                                                       const QORPolyPPPositionPtr& aim,
+                                                       QORPolyPPPositionPtr& reached);
   QORPolyPPPositionPtr GoTowards(Node& node, const QORPolyPPPositionPtr& aim);
   Node& Subdivide(Node& node, const QORPolyPPPosition& reached, bool manual);
   Node* AddNode(QORPolyPPPositionPtr configuration, Node& from, bool manual, bool onContact);
@@ -103,6 +109,7 @@ class QORPolyPPTreeGrower {
   Settings _settings;
   std::vector<double> _slabLow, _slabHigh;  ///< empty: sample the whole space
 
+  bool _goesStraightFirst = false;
   size_t _stepsSinceGoal = 0;       ///< random samples since the goal was the sample
   size_t _neighborhoodSamples = 0;  ///< asked for so far
   bool _goalDirected = false;       ///< the extension tries to reach the goal or to join the trees

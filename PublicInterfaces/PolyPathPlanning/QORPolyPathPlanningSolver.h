@@ -19,10 +19,12 @@ class QORPolyPPRRTThreadTask;
 class QORPolyPPTreeGrower;
 class QORPolyThreadPool;
 
-/// Finds a way for a moving thing from configuration to configuration, by growing random trees from both
-/// ends. Give it a checker and a problem, then call `RunStep` on your own thread or `RunMT` to use several,
-/// until the answer is no longer S_FALSE. One thread uses a solver at a time; callbacks and checkers do not
-/// call it. It tells much about its work, which `QORZULOutput::SetOut` sends elsewhere or drops.
+/// Finds a way for a moving thing from configuration to configuration: the straight one if that is free, else
+/// one through random trees. **They grow from the start only; `SetBidirectionalSolving(TwoTrees)` lets them
+/// grow from both ends, which finds narrow places far more often.** Give it a checker and a problem, then
+/// call `RunStep` on your own thread or `RunMT` to use several, until the answer is no longer S_FALSE. One
+/// thread uses a solver at a time; callbacks and checkers do not call it. It tells much about its work, which
+/// `QORZULOutput::SetOut` sends elsewhere or drops.
 ///
 /// That the start and the targets themselves are free is taken on the caller's word. But if a target
 /// definition offers several configurations, the solver aims at the first free one, and it refuses a pose
@@ -54,7 +56,8 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
    public:
     virtual double Cost(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   };
-  /// Trees that look for short ways instead of any way.
+  /// Trees that look for short ways instead of any way. The straight one may be dear, so it is not tried
+  /// first.
   struct PPRRTStarParameters_st {
     bool UseRRTStar = false;  ///< a new node hangs below the near node that makes its way cheapest
     bool Rewire = false;      ///< and near nodes move below it when that is cheaper for them

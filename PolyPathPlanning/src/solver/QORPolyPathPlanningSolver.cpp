@@ -170,6 +170,7 @@ HRESULT QORPolyPathPlanningSolver::InitRRTrees() {
   _definition->ResetGuidintPath();
   _grower = std::make_unique<QORPolyPPTreeGrower>(_startTree, _targetTree, *_definition,
                                                   _definition->GetStart()->GetSpace(), *_checker, *_expander);
+  _grower->GoStraightFirst();
   return S_FALSE;
 }
 

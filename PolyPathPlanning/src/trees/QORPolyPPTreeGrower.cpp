@@ -4,6 +4,9 @@
 // chooses the parent that gives the shortest way to the root, and offers itself as a parent to its neighbours
 // (RRT*).
 //
+// Samples hardly ever hit the way out of a tight hole, since a thing that turns ever so little is stuck. But
+// often that way is straight. So one grower of a segment begins with `GoStraight`.
+//
 // A step is `GetSample`, `Extend`, `TryConnect`, in this order. Nearly all the time goes into the checker,
 // which tests each edge on its whole length; the search for the nearest node takes logarithmic time.
 
@@ -11,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "QORAssert.h"
 #include "QORPolyPPReport.h"
@@ -174,6 +178,7 @@ HRESULT QORPolyPPTreeGrower::Step() {
     _sides[0].joint = _sides[0].tree->GetRoot();
     return S_OK;
   }
+  if (std::exchange(_goesStraightFirst, false) && GoStraight()) return S_OK;
   HRESULT result = E_FAIL;
   if (const Sample sample = GetSample(); sample.node) {
     const Growth growth = Extend(sample);
@@ -185,6 +190,21 @@ HRESULT QORPolyPPTreeGrower::Step() {
   if (result != S_OK && IsBidirectional()) SwapTrees();
   UpdateDifficulty();
   return result;
+}
+
+/// Leads the start tree from its root to the goal if nothing is in between, and otherwise leaves no trace.
+/// Whoever asks for a detour gets one: over positions, along guiding paths, or around what is dear.
+bool QORPolyPPTreeGrower::GoStraight() {
+  if (_definition.HasIntermediatePosition() || _definition.GetNbGuidingPath() > 0 ||
+      _settings.star.UseRRTStar)
+    return false;
+  Node& root = *Current().tree->GetRoot();
+  QORPolyPPPositionPtr reached;
+  TestWay(*root.GetConfiguration(), Current().goal, reached);
+  if (reached != Current().goal) return false;
+  _goalDirected = true;
+  _sides[0].joint = AddNode(reached, root, false, false), _sides[1].joint = nullptr;
+  return _sides[0].joint != nullptr;
 }
 
 void QORPolyPPTreeGrower::SetTreeTargets() const {
@@ -325,17 +345,24 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::Steer(const Node& node, const QORPolyP
   return sample;
 }
 
+/// Gives the aim itself if the way there is free, else the last free configuration on it or null.
+Checker::CollisionType QORPolyPPTreeGrower::TestWay(const QORPolyPPPosition& from,
+                                                    const QORPolyPPPositionPtr& aim,
+                                                    QORPolyPPPositionPtr& reached) {
+  _checker.SetDirectionInBiDirSearch(_current == 0 ? Checker::Forward : Checker::Backward);
+  const Checker::CollisionType type =
+      _isWorker ? _checker.TestConfigurationsCached(_space, from, aim, reached, true)
+                : _checker.TestConfigurations(from, aim, reached, true);
+  if (reached && _space.HasJump(from, *reached, _checker.GetInterpolationStep())) reached = nullptr;
+  return type;
+}
+
 /// Returns the configuration for a new node: the aim itself if the way there is free, else one on the way.
 /// Returns null if there is none, and that is held against the node.
 QORPolyPPPositionPtr QORPolyPPTreeGrower::GoTowards(Node& node, const QORPolyPPPositionPtr& aim) {
   const QORPolyPPPosition& from = *node.GetConfiguration();
-  _checker.SetDirectionInBiDirSearch(_current == 0 ? Checker::Forward : Checker::Backward);
   QORPolyPPPositionPtr reached;
-  const Checker::CollisionType type =
-      _isWorker ? _checker.TestConfigurationsCached(_space, from, aim, reached, true)
-                : _checker.TestConfigurations(from, aim, reached, true);
-  if (type == Checker::Interrupted) return {};
-  if (reached && _space.HasJump(from, *reached, _checker.GetInterpolationStep())) reached = nullptr;
+  if (TestWay(from, aim, reached) == Checker::Interrupted) return {};
   if (reached == aim) return reached;
   // On a straight way, a piece of it has been tested with the whole.
   const auto isFreeUpTo = [&](const QORPolyPPPosition& to) {

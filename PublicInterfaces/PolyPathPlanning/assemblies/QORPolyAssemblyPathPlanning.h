@@ -32,6 +32,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningClashCallback {
 ///     for (const int axis : {1, 2, 3}) problem.SetLimits(axis, -100, 100);
 ///     // From one placement to another, within a minute.
 ///     QORPolyPathPlanningSolver solver(problem.GetChecker());
+///     solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);  // for narrow places
 ///     solver.SetProblemDefinition(
 ///         zul::MakeShared<QORPolyPPDefinition>(problem.Convert(start), problem.Convert(target)));
 ///     HRESULT code = S_FALSE;

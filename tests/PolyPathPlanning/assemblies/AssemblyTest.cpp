@@ -624,6 +624,36 @@ TEST_F(Assembly, ExtractionFindsANearFreePlaceOnAnyNumberOfThreads) {
   }
 }
 
+TEST_F(Assembly, APegLeavesATightHoleAndEntersItAgain) {
+  constexpr double Gap = 0.001;
+  QORPolyBodyBVHTreeSet plate;
+  for (int id = 0; id < 4; ++id) {
+    const int axis = 1 + id / 2, side = id % 2 ? 1 : -1;
+    QORMathPoint low{-3, -10, -10}, high{3, 10, 10};
+    (side > 0 ? low : high)[axis] = side * (Half[axis] + Gap);
+    plate.AddPolyBody(id + 1, *test::MakeBody(test::Box(low, high)));
+  }
+  QORPolyAssemblyPathPlanning6D problem(plate, part, SO3::Quaternion, 1, 0);
+  problem.SetClashSolver(&clash);
+  Limit(problem, 3);
+  for (const auto mode : {QORPolyPathPlanningSolver::OneTree, QORPolyPathPlanningSolver::TwoTrees})
+    for (const bool threads : {false, true}) {
+      const auto outside = problem.Convert(Shift(5.5, 0, 0));
+      outside->SetType(QORPolyPPPosition::IntermediateTarget);
+      const auto definition = zul::MakeShared<QORPolyPPDefinition>(problem.Convert(Shift(0, 0, 0)),
+                                                                   problem.Convert(Shift(1, 0, 0)));
+      ASSERT_EQ(definition->AppendIntermediateTarget(outside), S_OK);
+      QORPolyPathPlanningSolver solver(problem.GetChecker());
+      solver.SetBidirectionalSolving(mode);
+      solver.SetRRTThread(1, 1);
+      solver.SetShotsNumberPerStep(1);
+      ASSERT_EQ(solver.SetProblemDefinition(definition), S_OK);
+      for (const HRESULT expected : {S_FALSE, S_OK})
+        ASSERT_EQ(threads ? solver.RunMT(10000) : solver.RunStep(), expected) << mode << threads;
+      EXPECT_EQ(solver.GetResultingPath()->Size(), 3);
+    }
+}
+
 TEST_F(Assembly, ExtractionKeepsToItsConeAndTellsItsObservers) {
   struct Listener : QORPolyAssemblyPathExtractorObserver {
     Listener(std::string& log, char name) : log(log), name(name) {}
