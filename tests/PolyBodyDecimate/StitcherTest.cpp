@@ -2,6 +2,7 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <numeric>
 #include <set>
 #include <utility>
 
@@ -261,6 +262,45 @@ TEST(Stitcher, ShellsFaceAsMostOfTheirTrianglesDid) {
     for (std::size_t t = 0; t < sewn.triangles.size(); ++t)
       EXPECT_GT(((sewn.Corner(t, 1) - sewn.Corner(t, 0)) ^ (sewn.Corner(t, 2) - sewn.Corner(t, 0))).z, 0);
     std::swap(corners[0], corners[1]);
+  }
+}
+
+/// As `test::Volume`, with a given point as the tip of the cones over the triangles. It matters for an open
+/// body.
+double VolumeFrom(const QORMathPoint& tip, Soup soup) {
+  soup.points.insert(soup.points.begin(), tip);
+  for (auto& corners : soup.triangles)
+    for (int& corner : corners) ++corner;
+  return test::Volume(soup);
+}
+
+/// A cavity in a cube of loose triangles. The lid has a triangle that is narrower than the cracks, so it is
+/// paired the wrong way round at times. It may stay open, but must turn nothing else over.
+TEST(Stitcher, ASliverTurnsNeitherASolidNorItsCavity) {
+  constexpr double Side = 0.002, Gap = 0.005;
+  Soup cube = test::Box({-5, -5, 0}, {5, 5, 10});
+  std::erase_if(cube.triangles, [&](const auto& corners) {
+    return std::ranges::all_of(corners, [&](int corner) { return cube.points[corner].z == 10; });
+  });
+  const Soup lid{{{-5, -5, 10}, {5, -5, 10}, {5, 5, 10}, {-5, 5, 10}, {0, 0, 10}, {Side, Side, 10}},
+                 {{0, 1, 4}, {1, 5, 4}, {1, 2, 5}, {2, 3, 5}, {3, 4, 5}, {3, 0, 4}}};
+  const Soup whole = test::Together({lid, cube, test::Reversed(test::Box({-2, -2, 3}, {2, 2, 7}))});
+  Soup open = whole;  // without one half of a side
+  std::erase(open.triangles, open.triangles[lid.triangles.size()]);
+  for (const Soup& soup : {whole, open}) {
+    const double volume = test::Volume(soup);
+    std::vector<int> faces(soup.triangles.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    test::Random random(1);
+    for (int round = 0; round < test::Cases(100); ++round) {
+      Soup loose = test::Exploded(soup);
+      for (QORMathPoint& point : loose.points)
+        for (const int axis : {0, 1, 2}) point[axis] += test::Uniform(random, -Gap / 2, Gap / 2);
+      QORPolyBodyStitcher stitcher;
+      stitcher.SetStitchingTolerance(0.01);
+      stitcher.AddPolyBody(*test::MakeBody(loose, faces));
+      EXPECT_NEAR(VolumeFrom(soup.points[0], test::ToSoup(*stitcher.Run())), volume, 2) << round;
+    }
   }
 }
 

@@ -1,10 +1,6 @@
 // Nodes at exactly the same position are merged, and then each two bars between the same nodes that have one
 // triangle each. `EqualNodes` finds equal positions by their hashes, in linear time.
-//
-// The hard part is sheets that face opposite ways, whose bars cannot be merged. Each pair of bars says
-// whether its two sheets fit or one has to be turned. This is a union-find with parity: sheet s has two
-// members, 2 s for the sheet as it is and 2 s + 1 for the turned one, and a pair unites those members that
-// fit together. Pairs may contradict each other, as on a Moebius strip; then the longer ones are believed.
+// The bars of sheets that face opposite ways cannot be merged, so `SheetTurns` chooses which to turn before.
 
 #include "QORPolyBodyBarGraphStitcher.h"
 
@@ -20,9 +16,9 @@
 #include "PolySmallVector.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyBodyBarGraphCollapser.h"
-#include "QORPolyBodyBarGraphFaceFlip.h"
 #include "QORPolyBodyBarGraphManifolds.h"
 #include "SheetBalance.h"
+#include "SheetTurns.h"
 
 using namespace Poly::Decimate;
 using GraphStitcher = QORPolyBodyBarGraphStitcher;
@@ -114,54 +110,24 @@ struct BarPair {
   static int GetStart(const Graph& graph, int bar) {
     return graph.GetAdjacentFace(graph.Node0(bar), bar) ? graph.Node0(bar) : graph.Node1(bar);
   }
-  double GetSquareLength(const Graph& graph) const {
-    return graph.GetPosition(graph.Node0(low)).SquareDistanceTo(graph.GetPosition(graph.Node1(low)));
+  double GetLength(const Graph& graph) const {
+    return graph.GetPosition(graph.Node0(low)).DistanceTo(graph.GetPosition(graph.Node1(low)));
   }
   bool RunAgainstEachOther(const Graph& graph) const { return GetStart(graph, low) != GetStart(graph, high); }
 };
 
-/// Turns sheets over so that the pairs run against each other. As little as possible is turned: one triangle
-/// that faces the wrong way must not turn all others. Of equal parts, the first one stays.
+/// Turns sheets over so that the pairs run against each other.
 void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
-  std::vector<int> sheetOfBar(graph.GetMaxBarIndex() + 1, -1), seeds, sizes;
-  const auto getSheet = [&](int bar) {
-    if (sheetOfBar[bar] < 0) {
-      const QORSetOfInt sheet = QORPolyBodyBarGraphFaceFlip::GetSheet(graph, bar);
-      for (const int member : sheet) sheetOfBar[member] = static_cast<int>(seeds.size());
-      seeds.push_back(bar);
-      sizes.push_back(static_cast<int>(sheet.Size()));
-    }
-    return sheetOfBar[bar];
-  };
-  if (std::all_of(pairs.begin(), pairs.end(),
-                  [&](const BarPair& pair) { return pair.RunAgainstEachOther(graph); }))
+  if (std::ranges::all_of(pairs, [&](const BarPair& pair) { return pair.RunAgainstEachOther(graph); }))
     return;
-  for (const BarPair& pair : pairs) getSheet(pair.low), getSheet(pair.high);
-
-  // Sheet s has the members 2 s, as it is, and 2 s + 1, turned. Of the two sets of a joined sheet one is
-  // chosen.
-  Poly::DisjointSets states(2 * static_cast<int>(seeds.size()));
-  // Where pairs contradict each other, the longer ones are believed: a bar that is shorter than its crack is
-  // wide may have been zipped the wrong way round.
-  std::vector<BarPair> longestFirst = pairs;
-  std::stable_sort(longestFirst.begin(), longestFirst.end(), [&](const BarPair& a, const BarPair& b) {
-    return a.GetSquareLength(graph) > b.GetSquareLength(graph);
-  });
-  for (const BarPair& pair : longestFirst) {
-    const int low = 2 * getSheet(pair.low), high = 2 * getSheet(pair.high) + !pair.RunAgainstEachOther(graph);
-    if (states.Find(low) == states.Find(high ^ 1)) continue;
-    states.Unite(low, high);
-    states.Unite(low ^ 1, high ^ 1);
-  }
-
-  std::vector<int> nbKept(states.Size());  // bars that stay as they are if the set is chosen
-  for (int sheet = 0; sheet < std::ssize(seeds); ++sheet) nbKept[states.Find(2 * sheet)] += sizes[sheet];
-  std::vector<char> isChosen(states.Size());
-  for (int sheet = 0; sheet < std::ssize(seeds); ++sheet) {
-    const int kept = states.Find(2 * sheet), turned = states.Find(2 * sheet + 1);
-    if (!isChosen[kept] && !isChosen[turned]) isChosen[nbKept[kept] < nbKept[turned] ? turned : kept] = true;
-    if (isChosen[turned]) QORPolyBodyBarGraphFaceFlip::Flip(graph, seeds[sheet]);
-  }
+  SheetTurns turns(graph);
+  for (const BarPair& pair : pairs)
+    turns.AddMeeting(pair.low, pair.high, !pair.RunAgainstEachOther(graph), pair.GetLength(graph));
+  turns.Decide();
+  QORSetOfInt turned;
+  for (const int bar : Bars(graph))
+    if (turns.IsTurned(bar)) turned.Insert(bar);
+  if (!turned.IsEmpty()) graph.ReverseSheet(turned);
 }
 
 }  // namespace

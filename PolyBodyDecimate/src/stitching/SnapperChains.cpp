@@ -11,13 +11,15 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
+#include <optional>
 #include <utility>
 #include <vector>
 
-#include "FaceOrientationGraph.h"
 #include "QORPolyBodyBarGraphCollapser.h"
 #include "QORPolyBodyBarGraphFaceFlip.h"
 #include "QORPolyBodyBarGraphSnapper.h"
+#include "SheetTurns.h"
 
 using namespace Poly::Decimate;
 using Snapper = QORPolyBodyBarGraphSnapper;
@@ -105,23 +107,25 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
         _graph(*snapper._graph),
         _registry(registry),
         _zipped(zipped),
-        _collapser(_graph, true, false) {}
+        _collapser(_graph, true, false) {
+    if (snapper._flip) _turns.emplace(_graph);
+  }
 
   HRESULT Run() {
     BuildChains();
     ForEachPair(false, [&](const Pairing& pairing) { Zip(pairing); });
-    if (!_snapper._flip) return _result;
+    if (!_turns) return _result;
 
     std::vector<Pairing> opposed;
     ForEachPair(true, [&](const Pairing& pairing) { opposed.push_back(pairing); });
-    std::vector<int> seedBars;
-    _orientations.DecideFaceFlips(seedBars);
-    for (const int bar : seedBars)
-      if (_graph.IsBarValid(bar) && _flipped.Insert(bar) == S_OK)
+    if (opposed.empty()) return _result;
+    _turns->Decide();
+    for (const int bar : _lips)
+      if (_graph.IsBarValid(bar) && _turns->IsTurned(bar) && _flipped.Insert(bar) == S_OK)
         QORPolyBodyBarGraphFaceFlip::Flip(_graph, bar, this);
     for (const Pairing& pairing : opposed)
-      if (!_orientations.IsConflictingPair(pairing.relation) && IsWaiting(pairing.chains[0]) &&
-          IsWaiting(pairing.chains[1]))
+      if (_turns->IsTurned(pairing.lips[0]) != _turns->IsTurned(pairing.lips[1]) &&
+          IsWaiting(pairing.chains[0]) && IsWaiting(pairing.chains[1]))
         Zip(pairing);
     return _result;
   }
@@ -129,7 +133,7 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
  private:
   struct Pairing {
     int chains[2];
-    int relation = 0;  ///< its bar in the graph of orientations
+    int lips[2];  ///< the first bars of the chains
   };
 
   void ReactToFlipBar(int bar) override { _flipped.Insert(bar); }
@@ -205,14 +209,14 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
           const BoundaryChain &a = _registry.GetChain(chains[k]), &b = _registry.GetChain(chains[j]);
           if (!IsWaiting(chains[j]) || a.face == b.face || (a.isFaceOnLeft == b.isFaceOnLeft) != areOpposed)
             continue;
-          Pairing pairing{{chains[k], chains[j]}};
+          const Pairing pairing{{chains[k], chains[j]}, {a.bars.front(), b.bars.front()}};
           if (!GetEndGroup(chains[k]) || GetEndGroup(chains[k]) != GetEndGroup(chains[j]) ||
               FindMeetings(pairing).empty())
             continue;
-          if (_snapper._flip)
-            pairing.relation =
-                _orientations.AddFacePair({a.face, a.isFaceOnLeft, a.bars.front()},
-                                          {b.face, b.isFaceOnLeft, b.bars.front()}, GetLength(a.bars));
+          if (_turns) {
+            _turns->AddMeeting(pairing.lips[0], pairing.lips[1], areOpposed, GetLength(a.bars));
+            _lips.insert(_lips.end(), std::begin(pairing.lips), std::end(pairing.lips));
+          }
           act(pairing);
         }
     }
@@ -299,8 +303,9 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
   SnapRegistry& _registry;
   QORSetOfInt& _zipped;
   QORPolyBodyBarGraphCollapser _collapser;
-  FaceOrientationGraph _orientations;
-  QORSetOfInt _flipped;  ///< bars; faces that were stitched exactly are one sheet, which turns once
+  std::optional<SheetTurns> _turns;  ///< if sheets may be turned
+  std::vector<int> _lips;            ///< bars along which sheets meet
+  QORSetOfInt _flipped;              ///< bars; a sheet may have many lips, but turns once
   HRESULT _result = S_OK;
 };
 
