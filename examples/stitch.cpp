@@ -1,3 +1,4 @@
+#include <cstdio>
 #include <stdexcept>
 
 #include "MeshBody.h"
@@ -10,7 +11,8 @@ namespace {
 constexpr char Help[] = R"(stitch MESH RESULT TOLERANCE
 
 Sews together the free borders of a mesh that lie within a tolerance of each other, and turns its
-pieces to agree. TOLERANCE is a length in the unit of the file, at least 0.)";
+pieces to agree. TOLERANCE is a length in the unit of the file, at least 0. Tells how many sides of
+triangles stay free.)";
 
 void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
@@ -29,6 +31,11 @@ void Run(Arguments& arguments) {
   const Mesh result = GetMesh(*sewn);
   if (result.triangles.empty()) throw std::runtime_error("the tolerance is larger than the mesh");
   WriteMesh(arguments[1], result);
+  // Success does not mean that all borders are sewn: a sheet keeps its own, and gaps may be too wide.
+  Mesh joined = result;
+  JoinEqualPoints(joined);
+  if (const std::size_t nbFree = CountFreeSides(joined); nbFree > 0)
+    std::printf("%zu sides of triangles stay free\n", nbFree);
   watch.Report(result);
 }
 

@@ -138,6 +138,9 @@ add_test(NAME example_decimate_fork COMMAND example_decimate ${data}/fork.obj ${
 set_tests_properties(example_decimate_fork PROPERTIES PASS_REGULAR_EXPRESSION "ruin the shape.*triangles 28 volume 39.9999")
 add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_BINARY_DIR}/stitch.obj 0.1)
 set_tests_properties(example_stitch PROPERTIES PASS_REGULAR_EXPRESSION "triangles 6 volume 16[67]")
+# A cube and a tetrahedron that lack a face each.
+add_test(NAME example_stitch_open COMMAND example_stitch ${data}/cup.obj ${PROJECT_BINARY_DIR}/open.obj 0.1)
+set_tests_properties(example_stitch_open PROPERTIES PASS_REGULAR_EXPRESSION "^7 sides of triangles stay free")
 add_test(NAME example_interfere COMMAND example_interfere --depth --clearance 1 ${data}/block.obj ${data}/ball.off ${data}/block.obj)
 set_tests_properties(example_interfere PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 clash [^\n]* deep: [^\n]*block.obj, [^\n]*ball.off\n1 3 clash[^\n]*\n2 3 clash[^\n]*\nseconds")
 add_test(NAME example_interfere_inside COMMAND example_interfere ${data}/ajar.obj ${data}/pieces.obj)
