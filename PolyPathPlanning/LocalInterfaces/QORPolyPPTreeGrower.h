@@ -88,9 +88,6 @@ class QORPolyPPTreeGrower {
   Growth Extend(const Sample& sample);
   Node* GetNodeBesideGoal(const QORPolyPPPosition& sample);
   QORPolyPPPositionPtr Steer(const Node& node, const QORPolyPPPositionPtr& sample) const;
-  QORPolyPPConfigurationChecker::CollisionType TestWay(const QORPolyPPPosition& from,
-                                                       const QORPolyPPPositionPtr& aim,
-                                                       QORPolyPPPositionPtr& reached);
   QORPolyPPPositionPtr GoTowards(Node& node, const QORPolyPPPositionPtr& aim);
   Node& Subdivide(Node& node, const QORPolyPPPosition& reached, bool manual);
   Node* AddNode(QORPolyPPPositionPtr configuration, Node& from, bool manual, bool onContact);

@@ -209,7 +209,7 @@ TEST(Solver, FindsShortWaysWithRRTStar) {
   double detours[2] = {};
   for (const bool star : {false, true}) {
     Problem problem(PlanningWorld{});
-    problem.world.walls = {{{16.9, 2.9, -1}, {17.1, 3.1, 1}}};
+    problem.world.walls = {{{16.5, 2.5, -1}, {17.5, 3.5, 1}}};
     Solver solver(*problem.checker);
     solver.SetRRTStarParameters({star, star, nullptr, 20});
     solver.SetRatioToTryTarget(10000);
@@ -568,14 +568,13 @@ TEST(Solver, GivesEachThreadItsSlabButTheWholeWay) {
   };
   class Spy : public Checker {
    public:
-    Spy(std::vector<Seen>& all, const QORPolyPPPositionPtr& target) : _all(all), _target(target) {}
+    explicit Spy(std::vector<Seen>& all) : _all(all) {}
     zul::SharedPtr<Checker> Clone() const override { return zul::MakeShared<Spy>(*this); }
     void SetWorker(int index, bool hullsOnly) override { _seen = &_all[index], _seen->hullsOnly = hullsOnly; }
     Collision TestConfiguration(const QORPolyPPPosition&, unsigned char) override { return Clash; }
     CollisionType TestConfigurationsCached(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
                                            const QORPolyPPPositionPtr& b, QORPolyPPPositionPtr&,
                                            bool) override {
-      if (b == _target) return Clash;  // the straight way is tried first and is no sample
       _seen->low = std::min(_seen->low, (*b)[2]), _seen->high = std::max(_seen->high, (*b)[2]);
       _seen->wraps = (*space.Interpolate(a, *space.CreatePosition({0, 0, -3}, false), 0.1))[2] > 3;
       ++_seen->samples;
@@ -584,13 +583,12 @@ TEST(Solver, GivesEachThreadItsSlabButTheWholeWay) {
 
    private:
     std::vector<Seen>& _all;
-    const QORPolyPPPositionPtr& _target;
     Seen* _seen = nullptr;
   };
   Problem problem(Maze(PlanningWorld::Turning));
   (*problem.target)[0] = 4, (*problem.target)[1] = 16;
   std::vector<Seen> seen(5);
-  Spy checker(seen, problem.target);
+  Spy checker(seen);
   Solver solver(checker);
   solver.SetRRTThread(2, 3);
   solver.SetSteeringMethod(Solver::Unbounded);

@@ -198,12 +198,11 @@ bool QORPolyPPTreeGrower::GoStraight() {
   if (_definition.HasIntermediatePosition() || _definition.GetNbGuidingPath() > 0 ||
       _settings.star.UseRRTStar)
     return false;
-  Node& root = *Current().tree->GetRoot();
-  QORPolyPPPositionPtr reached;
-  TestWay(*root.GetConfiguration(), Current().goal, reached);
-  if (reached != Current().goal) return false;
+  Node& root = *_sides[0].tree->GetRoot();
+  _checker.SetDirectionInBiDirSearch(Checker::Forward);
+  if (!IsFree(*root.GetConfiguration(), *_sides[0].goal)) return false;
   _goalDirected = true;
-  _sides[0].joint = AddNode(reached, root, false, false), _sides[1].joint = nullptr;
+  _sides[0].joint = AddNode(_sides[0].goal, root, false, false), _sides[1].joint = nullptr;
   return _sides[0].joint != nullptr;
 }
 
@@ -345,24 +344,17 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::Steer(const Node& node, const QORPolyP
   return sample;
 }
 
-/// Gives the aim itself if the way there is free, else the last free configuration on it or null.
-Checker::CollisionType QORPolyPPTreeGrower::TestWay(const QORPolyPPPosition& from,
-                                                    const QORPolyPPPositionPtr& aim,
-                                                    QORPolyPPPositionPtr& reached) {
-  _checker.SetDirectionInBiDirSearch(_current == 0 ? Checker::Forward : Checker::Backward);
-  const Checker::CollisionType type =
-      _isWorker ? _checker.TestConfigurationsCached(_space, from, aim, reached, true)
-                : _checker.TestConfigurations(from, aim, reached, true);
-  if (reached && _space.HasJump(from, *reached, _checker.GetInterpolationStep())) reached = nullptr;
-  return type;
-}
-
 /// Returns the configuration for a new node: the aim itself if the way there is free, else one on the way.
 /// Returns null if there is none, and that is held against the node.
 QORPolyPPPositionPtr QORPolyPPTreeGrower::GoTowards(Node& node, const QORPolyPPPositionPtr& aim) {
   const QORPolyPPPosition& from = *node.GetConfiguration();
+  _checker.SetDirectionInBiDirSearch(_current == 0 ? Checker::Forward : Checker::Backward);
   QORPolyPPPositionPtr reached;
-  if (TestWay(from, aim, reached) == Checker::Interrupted) return {};
+  const Checker::CollisionType type =
+      _isWorker ? _checker.TestConfigurationsCached(_space, from, aim, reached, true)
+                : _checker.TestConfigurations(from, aim, reached, true);
+  if (type == Checker::Interrupted) return {};
+  if (reached && _space.HasJump(from, *reached, _checker.GetInterpolationStep())) reached = nullptr;
   if (reached == aim) return reached;
   // On a straight way, a piece of it has been tested with the whole.
   const auto isFreeUpTo = [&](const QORPolyPPPosition& to) {

@@ -625,8 +625,10 @@ TEST_F(Assembly, ExtractionFindsANearFreePlaceOnAnyNumberOfThreads) {
 }
 
 TEST_F(Assembly, APegLeavesATightHoleAndEntersItAgain) {
+  // It stands on the hole's floor.
   constexpr double Gap = 0.001;
   QORPolyBodyBVHTreeSet plate;
+  plate.AddPolyBody(5, *test::MakeBody(test::Box({-3, -10, -10}, {-Half.x, 10, 10})));
   for (int id = 0; id < 4; ++id) {
     const int axis = 1 + id / 2, side = id % 2 ? 1 : -1;
     QORMathPoint low{-3, -10, -10}, high{3, 10, 10};
@@ -640,8 +642,8 @@ TEST_F(Assembly, APegLeavesATightHoleAndEntersItAgain) {
     for (const bool threads : {false, true}) {
       const auto outside = problem.Convert(Shift(5.5, 0, 0));
       outside->SetType(QORPolyPPPosition::IntermediateTarget);
-      const auto definition = zul::MakeShared<QORPolyPPDefinition>(problem.Convert(Shift(0, 0, 0)),
-                                                                   problem.Convert(Shift(1, 0, 0)));
+      const auto definition =
+          zul::MakeShared<QORPolyPPDefinition>(problem.Convert(Placement()), problem.Convert(Placement()));
       ASSERT_EQ(definition->AppendIntermediateTarget(outside), S_OK);
       QORPolyPathPlanningSolver solver(problem.GetChecker());
       solver.SetBidirectionalSolving(mode);
