@@ -16,7 +16,7 @@ namespace Poly::Decimate {
 /// is shorter than its crack is wide may have been paired the wrong way round.
 class SheetTurns {
  public:
-  /// Takes the sheets as they are now. Later ones are told by bars that were there.
+  /// Takes the sheets as they are now. Bars that are made later belong to none.
   explicit SheetTurns(const QORPolyBodyBarGraph& graph);
 
   /// Notes that the sheets of two bars meet. They are opposed if one of them has to be turned over.
