@@ -143,6 +143,7 @@ QORMathVector RegionDepenetration::FindShortestWay(const std::vector<Bar>& from,
                                                    const std::vector<Bar>& to) const {
   double least = HUGE_VAL;
   QORMathVector way;
+  const double epsilon = _operands.tolerance.GetLengthEpsilon();
   for (const Bar& a : from) {
     const QORMathBox around(a[0], a[1]);
     for (const Bar& b : to) {
@@ -150,7 +151,7 @@ QORMathVector RegionDepenetration::FindShortestWay(const std::vector<Bar>& from,
       QORPolyMathGeoDistanceUtil::Points at;
       const double square =
           QORPolyMathGeoDistanceUtil::SqDistanceMin_SegmentSegment({a[0], a[1]}, {b[0], b[1]}, &at);
-      if (square <= _operands.tolerance.GetLengthEpsilon() || square >= least) continue;
+      if (square <= epsilon * epsilon || square >= least) continue;
       least = square;
       way = at.second - at.first;
     }
