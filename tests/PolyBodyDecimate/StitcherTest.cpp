@@ -339,6 +339,21 @@ TEST(Stitcher, AToleranceWiderThanTheMaterialClosesOnlyCracks) {
   }
 }
 
+TEST(Stitcher, ASheetNarrowerThanTheToleranceStays) {
+  Soup strip{{{0, 0, 0}, {0, 1, 0}}, {}};
+  for (int i = 0; i < 10; ++i) {
+    strip.points.insert(strip.points.end(), {{i + 1.0, 0, 0}, {i + 1.0, 1, 0}});
+    strip.triangles.insert(strip.triangles.end(),
+                           {{2 * i, 2 * i + 2, 2 * i + 3}, {2 * i, 2 * i + 3, 2 * i + 1}});
+  }
+  for (const double tolerance : {-1.0, 1.1, 3.0}) {  // One below 0 counts as 0.
+    QORPolyBodyStitcher stitcher;
+    stitcher.SetStitchingTolerance(tolerance);
+    stitcher.AddPolyBody(*test::MakeBody(strip));
+    EXPECT_NEAR(test::Area(test::ToSoup(*stitcher.Run())), 10, 1e-9) << tolerance;
+  }
+}
+
 TEST(Stitcher, FacesMergeAlsoIfCracksElsewhereTakeSmallSteps) {
   test::Random random(9);
   const Soup ring = test::Torus({}, 10, 0.5, 60, 8), box = test::Box({30, 0, 0}, {50, 20, 20});

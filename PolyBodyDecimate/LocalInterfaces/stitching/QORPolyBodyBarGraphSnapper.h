@@ -30,7 +30,7 @@ class QORPolyBodyBarGraphSnapper {
                  bool notFullEdges);
   /// Where the calls above have left borders, or lost triangles: stitches the graph that they were given
   /// again, in smaller steps and at first only where cracks are narrow. Takes the result in place of theirs
-  /// if less of it is open, or as much with more triangles.
+  /// if less of it is open, or as much with more triangles, and no sheet was swallowed for that.
   static void StitchInSteps(const Graph& given, double tolerance, bool flip, Graph& stitched);
 
  private:

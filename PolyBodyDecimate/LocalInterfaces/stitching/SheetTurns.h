@@ -7,9 +7,10 @@
 
 namespace Poly::Decimate {
 
-/// Chooses which sheets of a graph to turn over so that they look the same way where they meet. Of sheets
-/// that hang together as little as possible is turned: one triangle that looks the wrong way must not turn
-/// all others, else a solid would come out with its cavities as material. Of equal parts, the first one
+/// Chooses which sheets of a graph to turn over so that they look the same way where two of them meet, on
+/// equal bars or across a crack. Where more end along one line, `BalanceSheets` has turned them before. Of
+/// sheets that hang together as little as possible is turned: one triangle that looks the wrong way must not
+/// turn all others, else a solid would come out with its cavities as material. Of equal parts, the first one
 /// stays.
 ///
 /// Meetings may contradict each other, as on a Moebius strip. Then the longer ones are believed: a bar that

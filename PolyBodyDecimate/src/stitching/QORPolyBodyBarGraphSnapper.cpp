@@ -45,6 +45,16 @@ int CountTriangles(const Graph& graph) {
   return count;
 }
 
+double GetArea(const Graph& graph) {
+  double area = 0;
+  graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
+    const auto& [a, b, c] = triangle.nodes;
+    const QORMathPoint origin = graph.GetPosition(a);
+    area += ((graph.GetPosition(b) - origin) ^ (graph.GetPosition(c) - origin)).Norm() / 2;
+  });
+  return area;
+}
+
 }  // namespace
 
 HRESULT Snapper::Begin(Graph& graph, double tolerance, double insideTolerance) {
@@ -92,7 +102,9 @@ HRESULT Snapper::StitchStep(Graph& graph, StepKind kind, double tolerance, bool 
 /// Within a face, a thin triangle at the border looks like a crack. So the safer steps go first, and leave as
 /// little border as they can to the later ones.
 void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Graph& stitched) {
-  if (tolerance == 0) return;
+  if (tolerance <= 0) return;
+  // A step that takes more of the area has not closed cracks, but joined the far sides of a narrow sheet.
+  constexpr double MostLost = 0.1;
   double open = GetOpenLength(stitched);
   // Closing cracks takes no triangle away, but bars that are shorter than the tolerance may have collapsed.
   int nbTriangles = CountTriangles(stitched);
@@ -100,10 +112,11 @@ void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Gra
   for (const double share : {1e-3, 1e-2, 1e-1, 1.0}) {  // Cracks that rounding has left close at the first.
     Graph graph = given;
     for (const StepKind kind : {BetweenFaces, HoleByHole, Collapse}) {
-      if (FAILED(StitchStep(graph, kind, share * tolerance, flip))) break;
+      if (FAILED(StitchStep(graph, kind, share * tolerance, flip))) break;  // The best so far stays.
       const double left = GetOpenLength(graph);
       const int nbLeft = CountTriangles(graph);
-      if (std::pair(left, -nbLeft) >= std::pair(open, -nbTriangles) || (kind == Collapse && left > 0))
+      if (std::pair(left, -nbLeft) >= std::pair(open, -nbTriangles) || (kind == Collapse && left > 0) ||
+          GetArea(graph) < (1 - MostLost) * GetArea(stitched))
         continue;
       open = left;
       nbTriangles = nbLeft;

@@ -1,6 +1,7 @@
 // Nodes at exactly the same position are merged, and then each two bars between the same nodes that have one
 // triangle each. `EqualNodes` finds equal positions by their hashes, in linear time.
-// The bars of sheets that face opposite ways cannot be merged, so `SheetTurns` chooses which to turn before.
+// The bars of sheets that face opposite ways cannot be merged, so `BalanceSheets` and then `SheetTurns` turn
+// some before.
 
 #include "QORPolyBodyBarGraphStitcher.h"
 
