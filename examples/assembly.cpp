@@ -100,7 +100,7 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
     throw std::runtime_error("the part is not free at its goal");
   clash.DetectInclusion(false);
 
-  // The straight way comes first: where the part fits tightly, a random search would hardly ever find it.
+  // A solver tries the straight way as well, but one of its threads may find a bent one sooner.
   QORPolyPPPath path;
   if (checker.FastTestConfigurations(*start, *goal) < checker.Clash) {
     path.Append(start);

@@ -19,7 +19,8 @@ class QOR_EXPORT QORPolyPathPlanningSolverCallback : public QORPolyRefCounted {
   /// Is told that a checker has tested a configuration by itself, and its
   /// `QORPolyPPConfigurationChecker::CollisionType`. Most of a straight way needs no such test.
   virtual void TestConfiguration(const QORPolyPPPosition* /*configuration*/, int /*result*/) {}
-  /// Is told that nothing could be reached from there towards the sample.
+  /// Is told that nothing could be reached from there towards the sample. The straight way to the target is
+  /// tried before there are samples, and nobody is told when it is not free.
   virtual void RejectConfiguration(const QORPolyPPPosition* /*sample*/, const QORPolyPPPosition* /*from*/) {}
   virtual void ReachedTarget(QORPolyPPPosition* /*target*/, unsigned char /*last*/) {}
   virtual void RewireNode(QORPolyPPRRTNode& /*node*/, const QORPolyPPRRTNode* /*oldParent*/,
@@ -29,7 +30,8 @@ class QOR_EXPORT QORPolyPathPlanningSolverCallback : public QORPolyRefCounted {
   /// may test configurations themselves, so one thread can take it several times.
   void Lock() { _mutex.lock(); }
   void UnLock() { _mutex.unlock(); }
-  /// Returns true if the call comes from an attempt to reach the goal or to join the trees.
+  /// Returns true if the call comes from an attempt to reach the goal or to join the trees. Tests do not say
+  /// what they are for: when the solver calls `TestConfiguration`, this is false.
   bool GetTryConnect() const { return _tryConnect; }
   void SetTryConnect(bool tryConnect) { _tryConnect = tryConnect; }
 

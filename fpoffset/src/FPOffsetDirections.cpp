@@ -162,12 +162,15 @@ class FPOffsetDirections::Fan {
     return true;
   }
 
+  /// The length of the ways out, added up over the triangles: less is better.
   double FanObjective() const {
     double sum = 0;
     for (const Member& member : _members) sum += 1 / (member.normal * _directions[member.direction]);
     return sum;
   }
 
+  /// Moves each direction to the mean of its normals, until the ways are no longer than with the seeds.
+  /// Returns false when a triangle then faces away from all directions.
   bool Refine() {
     constexpr int MaxRounds = 10;  // mostly one is enough
     const double seeded = FanObjective();

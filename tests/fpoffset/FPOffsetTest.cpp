@@ -429,6 +429,16 @@ TEST(FPOffset, LowStepsLeaveNoPits) {
     EXPECT_GT(GetLeastGap(Offset(stepped, distance, false), stepped), 0.5 - 1.01 * Sag) << distance;
 }
 
+/// A surface through points that lie in rows of that length.
+Soup Net(const std::vector<QORMathPoint>& points, int length) {
+  Soup net{points, {}};
+  for (int i = 0; i + length < std::ssize(points); ++i)
+    if ((i + 1) % length != 0)
+      net.triangles.insert(net.triangles.end(),
+                           {{i, i + 1, i + length + 1}, {i, i + length + 1, i + length}});
+  return net;
+}
+
 /// A solid below a surface: a cone from its border down to a point.
 Soup CloseDownTo(const QORMathPoint& apex, Soup surface) {
   std::set<std::pair<int, int>> sides;
@@ -442,42 +452,26 @@ Soup CloseDownTo(const QORMathPoint& apex, Soup surface) {
 
 /// What real parts have: grooves that end at a wall, triangles without thickness, and many points on an edge.
 TEST(FPOffset, SmallDetailsLeaveNoPits) {
+  using Places = std::vector<std::pair<double, double>>;  // along one line, and their heights
   // The wall of the groove begins as low as nothing, but its triangle is large.
-  const Soup groove{{{-4, -4, 0},
-                     {-4, 4, 0},
-                     {0, 2, 0},
-                     {0, 1.8, -0.04},
-                     {0, 0, -0.5},
-                     {0, -2, 0},
-                     {4, 2, 0},
-                     {4, 1.8, -0.04},
-                     {4, 0, -0.5},
-                     {4, -2, 0}},
-                    {{0, 5, 1},
-                     {5, 2, 1},
-                     {2, 5, 3},
-                     {3, 5, 4},
-                     {5, 9, 8},
-                     {5, 8, 4},
-                     {4, 8, 7},
-                     {4, 7, 3},
-                     {3, 7, 6},
-                     {3, 6, 2}}};
+  std::vector<QORMathPoint> bed;
+  for (const auto& [y, z] : Places{{-2, 0}, {0, -0.5}, {1.8, -0.04}, {2, 0}})
+    bed.insert(bed.end(), {{0, y, z}, {4, y, z}});
+  Soup groove = Net(bed, 2);
+  groove.points.insert(groove.points.end(), {{-4, -4, 0}, {-4, 4, 0}});
+  groove.triangles.insert(groove.triangles.end(), {{8, 0, 9}, {0, 6, 9}, {6, 0, 4}, {4, 0, 2}});
   // The third triangle folds back over the others, and by rounding does not quite lie on them.
   const Soup fold{{{-2, 0, 0}, {0, -1, 0}, {0, 1, 0}, {0.01, 0, -1e-5}, {2, 0, -0.8}},
                   {{0, 1, 3}, {0, 3, 2}, {3, 1, 2}, {1, 4, 2}}};
   std::vector<Soup> solids{CloseDownTo({0, 0, -3}, groove), CloseDownTo({0, 0, -3}, fold)};
   // Between points that are so near each other, the offset vertices on one side change places.
-  using Places = std::vector<std::pair<double, double>>;  // along the edge, and their heights
   for (const Places& edge :
        {Places{{-2, 0.036}, {0, 0.002}, {0.027, 0}, {0.056, 0.003}, {2, 0.058}},
         {{-2, -0.019}, {0, -0.001}, {0.006, -0.001}, {0.054, 0.001}, {0.087, 0.003}, {2, -0.028}}}) {
-    Soup blade;
+    std::vector<QORMathPoint> blade;
     for (const auto& [y, z] : edge)
-      blade.points.insert(blade.points.end(), {{-3, y, z}, {0.65 * z, y, z}, {-2, y, -2 / 0.65}});
-    for (int i = 0; i + 3 < std::ssize(blade.points); ++i)
-      if (i % 3 != 2) blade.triangles.insert(blade.triangles.end(), {{i, i + 1, i + 4}, {i, i + 4, i + 3}});
-    solids.push_back(CloseDownTo({-3, 0, -2}, blade));
+      blade.insert(blade.end(), {{-3, y, z}, {0.65 * z, y, z}, {-2, y, -2 / 0.65}});
+    solids.push_back(CloseDownTo({-3, 0, -2}, Net(blade, 3)));
   }
   for (const Soup& solid : solids) {
     ASSERT_GT(Volume(solid), 0);

@@ -192,8 +192,8 @@ HRESULT QORPolyPPTreeGrower::Step() {
   return result;
 }
 
-/// Leads the start tree from its root to the goal if nothing is in between, and otherwise leaves no trace.
-/// Whoever asks for a detour gets one: over positions, along guiding paths, or around what is dear.
+/// Leads the start tree from its root to the goal if nothing is in between, and otherwise leaves the trees as
+/// they are. Whoever asks for a detour gets one: over positions, along guiding paths, or around what is dear.
 bool QORPolyPPTreeGrower::GoStraight() {
   if (_definition.HasIntermediatePosition() || _definition.GetNbGuidingPath() > 0 ||
       _settings.star.UseRRTStar)
