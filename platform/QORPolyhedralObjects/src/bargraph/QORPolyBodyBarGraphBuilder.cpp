@@ -11,13 +11,14 @@
 
 #include "QORPolyBodyBarGraphBuilder.h"
 
-#include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
+#include <span>
 #include <unordered_map>
+#include <utility>
 
 #include "JoinedMesh.h"
+#include "PolyBarTriangles.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORMathConstants.h"
@@ -80,11 +81,7 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     std::array<int, 3> nodes, vertices, bars;  ///< bar i runs from node i to the next
     int face;
   };
-  /// One side of a triangle, listed at the lower of its two nodes.
-  struct Side {
-    int high;    ///< its other node
-    int corner;  ///< at which it starts: 3 times the triangle, plus 0 to 2; -1 once it has a bar
-  };
+  using Sides = Poly::BarTriangles::Sides;
 
   HRESULT ReadPositions() {
     if (const HRESULT result = _joined.Build(_body); FAILED(result)) return result;
@@ -226,38 +223,22 @@ class QORPolyBodyBarGraphBuilder::Conversion {
   int NodeAt(int corner) const { return _triangles[corner / 3].nodes[corner % 3]; }
 
   void AddBars() {
-    const auto forEachSide = [&](const auto& act) {
-      for (int corner = 0; corner < 3 * static_cast<int>(_triangles.size()); ++corner) {
-        const int from = NodeAt(corner), to = _triangles[corner / 3].nodes[(corner + 1) % 3];
-        act(std::min(from, to) - _firstNode, Side{std::max(from, to), corner});
-      }
-    };
-    std::vector<int> starts(_joined.points.size() + 3);
-    forEachSide([&](int low, Side) { ++starts[low + 2]; });
-    std::partial_sum(starts.begin(), starts.end(), starts.begin());
-    std::vector<Side> sides(starts.back());
-    forEachSide([&](int low, Side side) { sides[starts[low + 1]++] = side; });
-
-    const auto forEachPlace = [&](const auto& act) {
-      for (int low = 1; low <= static_cast<int>(_joined.points.size()); ++low) {
-        const auto end = sides.begin() + starts[low + 1];
-        for (auto first = sides.begin() + starts[low], last = first; first != end; first = last) {
-          last = std::find_if(first, end, [&](const Side& side) { return side.high != first->high; });
-          act(_firstNode + low, std::span(first, last));
-        }
-      }
-    };
-    for (int low = 1; low <= static_cast<int>(_joined.points.size()); ++low)
-      std::sort(sides.begin() + starts[low], sides.begin() + starts[low + 1],
-                [](const Side& a, const Side& b) {
-                  return std::pair(a.high, a.corner) < std::pair(b.high, b.corner);
-                });
-    forEachPlace([&](int low, std::span<Side> between) {
-      const auto nbUp =
-          std::ranges::count_if(between, [&](auto& side) { return NodeAt(side.corner) == low; });
-      _hasTurned |= between.size() % 2 == 0 && 2 * nbUp != std::ssize(between);
+    std::vector<std::array<int, 3>> points;
+    points.reserve(_triangles.size());
+    for (const Triangle& triangle : _triangles) {
+      const auto& [a, b, c] = triangle.nodes;
+      points.push_back({a - _firstNode, b - _firstNode, c - _firstNode});
+    }
+    const Poly::BarTriangles table(points, static_cast<int>(_joined.points.size()));
+    table.ForEachBar([&](int, int, Sides sides) {
+      _hasTurned |= sides.size() % 2 == 0 && Poly::BarTriangles::GetSurplus(sides) != 0;
     });
-    forEachPlace([&](int low, std::span<Side> between) { PairSides(low, between); });
+    std::vector<int> corners;
+    table.ForEachBar([&](int low, int high, Sides sides) {
+      corners.clear();
+      for (const auto& side : sides) corners.push_back(3 * side.triangle + side.corner);
+      PairSides(_firstNode + low, _firstNode + high, corners);
+    });
     for (const Triangle& triangle : _triangles)
       for (int i = 0; i < 3; ++i)
         Note(_graph.LinkBars(triangle.bars[i], triangle.nodes[(i + 1) % 3], triangle.bars[(i + 1) % 3]));
@@ -279,27 +260,27 @@ class QORPolyBodyBarGraphBuilder::Conversion {
 
   /// Between two nodes: a bar for each two sides that run against each other, those of one face first, and
   /// for each that is left. Where solids touch, each stays a sheet of its own. If some triangles face the
-  /// wrong way, the angle tells nothing, and none are paired where there are more than two.
-  void PairSides(int low, std::span<Side> sides) {
-    const int high = sides[0].high;
+  /// wrong way, the angle tells nothing, and none are paired where there are more than two. A
+  /// corner becomes -1 when its side gets a bar.
+  void PairSides(int low, int high, std::span<int> corners) {
     for (const bool sameFace : {true, false})
-      for (Side& up : sides) {
-        if (up.corner < 0 || NodeAt(up.corner) != low || (_hasTurned && sides.size() > 2)) continue;
-        Side* nearest = nullptr;
+      for (int& up : corners) {
+        if (up < 0 || NodeAt(up) != low || (_hasTurned && corners.size() > 2)) continue;
+        int* nearest = nullptr;
         double least = 0;
-        for (Side& down : sides) {
-          if (down.corner < 0 || NodeAt(down.corner) != high ||
-              (sameFace && _triangles[down.corner / 3].face != _triangles[up.corner / 3].face))
+        for (int& down : corners) {
+          if (down < 0 || NodeAt(down) != high ||
+              (sameFace && _triangles[down / 3].face != _triangles[up / 3].face))
             continue;
-          const double angle = sides.size() > 2 ? GetAngle(low, up.corner, down.corner) : 0.0;
+          const double angle = corners.size() > 2 ? GetAngle(low, up, down) : 0.0;
           if (nearest && angle >= least) continue;
           nearest = &down;
           least = angle;
         }
-        if (nearest) AddBar(low, high, std::exchange(up.corner, -1), std::exchange(nearest->corner, -1));
+        if (nearest) AddBar(low, high, std::exchange(up, -1), std::exchange(*nearest, -1));
       }
-    for (const Side& side : sides)
-      if (side.corner >= 0) AddBar(low, high, side.corner, -1);
+    for (const int corner : corners)
+      if (corner >= 0) AddBar(low, high, corner, -1);
   }
 
   void AddBar(int low, int high, int corner, int opposite) {
