@@ -28,7 +28,8 @@ class QOR_EXPORT QORPolyBodyOverlayOptions {
 
   // ---- switches ----
 
-  /// Elements closer than the overlaying tolerance touch. **Set both**; joins and healing need only that one.
+  /// Elements closer than the overlaying tolerance touch. **That takes this switch and the tolerance.** Joins
+  /// and healing need only the tolerance.
   bool DoTolerant() const { return HasFlag(TolerantFlag); }
   void SetDoTolerant(bool on) { SetFlag(TolerantFlag, on); }
   /// The operands are prepared before contacts are looked for.
