@@ -15,8 +15,8 @@
 
 namespace {
 
-/// `ExactPoints` is the first attempt of an operator without a tolerance, `Passes` the second one, and
-/// `WithoutOverlay` the way of SwitchOffQORPolyBodyOverlay.
+/// `ExactPoints` is how an operator without a tolerance begins where it needs an overlay, `Passes` how one
+/// with a tolerance does, and `WithoutOverlay` the way of SwitchOffQORPolyBodyOverlay.
 enum Road { ExactBoolean, Passes, ExactPoints, WithoutOverlay };
 
 /// Returns null after a failure.
@@ -29,9 +29,9 @@ zul::SharedPtr<QORPolyBody> Combine(Road road, QORPolyBoolean::BooleanOperation 
     QORPolyBodyBooleanImpl boolean;
     boolean.AddOperand(first, nullptr, 0);
     boolean.AddOperand(second, nullptr, 1);
-    if (SUCCEEDED(road == Passes ? boolean.Run()
-                                 : boolean.RunExactConformity(PolyOverlay::BooleanAttempt::BetweenOperands)))
-      boolean.GetResult(result, nullptr, operation);
+    PolyOverlay::BooleanAttempt attempt;
+    attempt.way = road == Passes ? attempt.InPasses : attempt.BetweenOperands;
+    if (SUCCEEDED(boolean.Make(attempt))) boolean.GetResult(result, nullptr, operation);
   }
   return zul::SharedPtr<QORPolyBody>::Attach(result);
 }

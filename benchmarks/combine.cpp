@@ -80,8 +80,10 @@ HRESULT Drill(Road road, const QORPolyBody& block, const std::vector<zul::Shared
       boolean.AddOperand(block, nullptr, 0);
       boolean.AddOperand(allDrills, nullptr, 1);
       QORPolyBody* result = nullptr;
-      // The first attempt of an operator without a tolerance; the passes give up on so many bores.
-      HRESULT code = boolean.RunExactConformity(PolyOverlay::BooleanAttempt::BetweenOperands);
+      // The passes give up on so many bores.
+      PolyOverlay::BooleanAttempt attempt;
+      attempt.way = attempt.BetweenOperands;
+      HRESULT code = boolean.Make(attempt);
       if (SUCCEEDED(code)) code = boolean.GetResult(result, nullptr, QORPolyBoolean::eBooleanSubtraction);
       if (result) result->Release();
       return code;

@@ -47,10 +47,6 @@ class QORPolyBodyBooleanImpl {
   void PrepareForNextResult();
   /// Cuts the operands along each other. After a failure there is no overlay.
   HRESULT Make(Attempt attempt, QORPolyBodyBooleanObserver* captureObserver = nullptr);
-  /// These two make a single attempt: in passes, or in one run if the options ask for that; and on exact
-  /// points.
-  HRESULT Run();
-  HRESULT RunExactConformity(Attempt::Way way = Attempt::OnExactPoints);
   /// The overlay of the last attempt, or null.
   QORPolyBodyOverlay* GetOverlay() const;
 

@@ -263,22 +263,6 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
   return code;
 }
 
-HRESULT QORPolyBodyBooleanImpl::Run() {
-  ForgetAttempts();
-  Attempt attempt = *PolyOverlay::PlanAttempt(_options, {});
-  if (attempt.way != Attempt::InOneRun) attempt.way = Attempt::InPasses;
-  attempt.isBeforeExactPoints = false;
-  return Make(std::move(attempt));
-}
-
-HRESULT QORPolyBodyBooleanImpl::RunExactConformity(Attempt::Way way) {
-  ForgetAttempts();
-  Attempt attempt;
-  attempt.way = way;
-  attempt.options = _options;
-  return Make(std::move(attempt));
-}
-
 // ---- results ----
 
 HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,

@@ -61,7 +61,7 @@ class ShiftedCubes : public testing::Test {
   void SetUp() override {
     boolean.AddOperand(*a, nullptr, 0);
     boolean.AddOperand(*b, nullptr, 1);
-    ASSERT_EQ(boolean.Run(), S_OK);
+    ASSERT_EQ(Cut(boolean, Road::Passes), S_OK);
     overlay = boolean.GetOverlay();
     ASSERT_GE(QORPolyOverlayWNPropagator(*overlay, nullptr).Run(), S_OK);
   }
@@ -368,7 +368,7 @@ TEST(BodyBuilder, ACrossingOfFacesWithNormalsGetsTangents) {
     balls[i]->MakeFace(mesh.get());
     boolean.AddOperand(*balls[i], nullptr, i);
   }
-  ASSERT_EQ(boolean.Run(), S_OK);
+  ASSERT_EQ(Cut(boolean, Road::Passes), S_OK);
   QORPolyOverlayBodyBuilder builder(*boolean.GetOverlay(), nullptr, nullptr, false, nullptr);
   builder.SetUseVertexAndEdgeBuilder(false);
   const BodyPtr result = BuildUnion(*boolean.GetOverlay(), builder);
@@ -402,7 +402,7 @@ TEST(BodyBuilder, ALoopIsCutWhereItLeavesItsFirstPoint) {
   QORPolyBodyBooleanImpl boolean(&options);
   boolean.AddOperand(*a, nullptr, 0);
   boolean.AddOperand(*b, nullptr, 1);
-  ASSERT_EQ(boolean.RunExactConformity(), S_OK);
+  ASSERT_EQ(Cut(boolean, Road::Exact), S_OK);
   QORPolyOverlayBodyBuilder builder(*boolean.GetOverlay(), nullptr, nullptr, false, nullptr);
   builder.SetUseVertexAndEdgeBuilder(false);
   const BodyPtr result = BuildUnion(*boolean.GetOverlay(), builder);
@@ -431,7 +431,7 @@ TEST(BodyBuilder, SmallCellsGoAndTheObserverHearsOfWhatIsLeft) {
   QORPolyBodyBooleanImpl boolean(&options);
   boolean.AddOperand(*a, nullptr, 0);
   boolean.AddOperand(*b, nullptr, 1);
-  ASSERT_EQ(boolean.RunExactConformity(), S_OK);
+  ASSERT_EQ(Cut(boolean, Road::Exact), S_OK);
   QORPolyOverlayBodyBuilder builder(*boolean.GetOverlay(), nullptr, &counter, true, nullptr);
   const BodyPtr result = BuildUnion(*boolean.GetOverlay(), builder);
   ASSERT_TRUE(result);

@@ -17,52 +17,33 @@ using Way = BooleanAttempt::Way;
 
 TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   constexpr double Tolerance = 0.1;
-  enum Request { Exact, KeepingWalls, Decimated, Gridded, Tolerant, InOneRun, Unfiltered };
+  enum Request { Exact, KeepingWalls, Decimated, Gridded, Tolerant, AtOnce, Unfiltered };
+  using enum Way;
+  using enum Refusal;
   const struct {
     Request request;
     Refusal first, others;
     std::vector<Way> ways;
   } cases[] = {
-      {Exact,
-       Refusal::Result,
-       Refusal::Passes,
-       {Way::WithoutOverlay, Way::WithinRounding, Way::WithoutOverlay}},
-      // Only an overlay knows cells that bound no solid.
-      {Exact,
-       Refusal::Cells,
-       Refusal::Result,
-       {Way::WithoutOverlay, Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
-      {Exact,
-       Refusal::Cells,
-       Refusal::Numbers,
-       {Way::WithoutOverlay, Way::BetweenOperands, Way::OnExactPoints}},
-      {Exact,
-       Refusal::Origins,
-       Refusal::Result,
-       {Way::WithoutOverlay, Way::BetweenOperands, Way::WithinRounding, Way::WithoutOverlay}},
-      {KeepingWalls, Refusal::Numbers, Refusal::Numbers, {Way::BetweenOperands, Way::OnExactPoints}},
+      // Only an overlay knows cells that bound no solid, and all origins.
+      {Exact, Cells, Result, {WithoutOverlay, BetweenOperands, WithinRounding, OnExactPoints}},
+      {Exact, Origins, Result, {WithoutOverlay, BetweenOperands, WithinRounding, WithoutOverlay}},
+      {Exact, Cells, Numbers, {WithoutOverlay, BetweenOperands, OnExactPoints}},
+      {Exact, Result, Passes, {WithoutOverlay, WithinRounding, WithoutOverlay}},
+      {KeepingWalls, Numbers, Numbers, {BetweenOperands, OnExactPoints}},
       // With all vertices it tells whether an operand is to blame.
-      {Decimated,
-       Refusal::Numbers,
-       Refusal::Numbers,
-       {Way::BetweenOperands, Way::BetweenOperands, Way::OnExactPoints}},
-      {Decimated,
-       Refusal::Numbers,
-       Refusal::Result,
-       {Way::BetweenOperands, Way::BetweenOperands, Way::WithinRounding, Way::OnExactPoints}},
-      {Exact, Refusal::Stopped, Refusal::None, {Way::WithoutOverlay}},
-      {Exact, Refusal::Operands, Refusal::None, {Way::WithoutOverlay}},
-      {Tolerant, Refusal::Sheet, Refusal::None, {Way::InPasses}},
-      {Gridded, Refusal::Passes, Refusal::None, {Way::InPasses}},
-      {Unfiltered, Refusal::Passes, Refusal::None, {Way::InPasses}},
-      {Tolerant, Refusal::Passes, Refusal::Volume, {Way::InPasses, Way::JoiningCorners}},
-      {Tolerant, Refusal::FirstCut, Refusal::FirstCut, {Way::InPasses, Way::JoiningCorners}},
-      {Tolerant, Refusal::Wall, Refusal::Stopped, {Way::InPasses, Way::InPasses}},
-      {Tolerant,
-       Refusal::Wall,
-       Refusal::Wall,
-       {Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::InPasses, Way::JoiningCorners}},
-      {InOneRun, Refusal::Result, Refusal::Result, {Way::InOneRun, Way::InPasses, Way::JoiningCorners}},
+      {Decimated, Numbers, Numbers, {BetweenOperands, BetweenOperands, OnExactPoints}},
+      {Decimated, Numbers, Result, {BetweenOperands, BetweenOperands, WithinRounding, OnExactPoints}},
+      {Exact, Stopped, None, {WithoutOverlay}},
+      {Exact, Operands, None, {WithoutOverlay}},
+      {Tolerant, Sheet, None, {InPasses}},
+      {Gridded, Passes, None, {InPasses}},
+      {Unfiltered, Passes, None, {InPasses}},
+      {Tolerant, Passes, Volume, {InPasses, JoiningCorners}},
+      {Tolerant, FirstCut, FirstCut, {InPasses, JoiningCorners}},
+      {Tolerant, Wall, Stopped, {InPasses, InPasses}},
+      {Tolerant, Wall, Wall, {InPasses, InPasses, InPasses, InPasses, InPasses, JoiningCorners}},
+      {AtOnce, Result, Result, {InOneRun, InPasses, JoiningCorners}},
   };
   for (const auto& [request, first, others, ways] : cases) {
     QORPolyBodyBooleanOptions asked;
@@ -72,7 +53,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
     asked.SetKeepDividingInnerSurfaces(request == KeepingWalls || request == Decimated);
     if (request == Decimated)
       asked.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
-    asked.SetDisableIterativeOverlay(request == InOneRun);
+    asked.SetDisableIterativeOverlay(request == AtOnce);
     asked.SetDoFiltering(request != Unfiltered);
     asked.SetActivateRegularization(true);
     std::vector<AttemptReport> made;
@@ -83,7 +64,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       EXPECT_EQ(attempt->options.DoIterativeConstruction(), attempt->way != Way::InOneRun);
       EXPECT_EQ(attempt->options.DoGriddedArithmetic(), request == Gridded);
       // Passes that help out where the caller's level knows none are those of the latest level.
-      const bool helpsOut = request == InOneRun && attempt->way != Way::InOneRun;
+      const bool helpsOut = request == AtOnce && attempt->way != Way::InOneRun;
       EXPECT_EQ(attempt->options.GetSoftwareConfiguration() != nullptr, request == Decimated || helpsOut);
       // Without the caller's tolerance nothing says what is thin.
       EXPECT_NE(attempt->options.DoRegularization(), attempt->way == Way::WithinRounding);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <sstream>
+#include <utility>
 
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
@@ -24,18 +25,22 @@ std::string GetName(Road road) {
       "Passes", "Latest", "Grid", "Between", "Exact", "Operator", "WithoutOverlay"}[static_cast<int>(road)];
 }
 
-HRESULT Cut(QORPolyBodyBooleanImpl& attempt, Road road) {
+HRESULT Cut(QORPolyBodyBooleanImpl& boolean, Road road) {
   using Attempt = QORPolyBodyBooleanImpl::Attempt;
-  switch (road) {
-    case Road::Between:
-      return attempt.RunExactConformity(Attempt::BetweenOperands);
-    case Road::Exact:
-      return attempt.RunExactConformity(Attempt::OnExactPoints);
-    case Road::WithoutOverlay:
-      return attempt.RunExactConformity(Attempt::WithoutOverlay);
-    default:
-      return attempt.Run();
+  Attempt attempt;
+  attempt.options = boolean.GetOptions();
+  if (road == Road::Between) {
+    attempt.way = Attempt::BetweenOperands;
+  } else if (road == Road::Exact) {
+    attempt.way = Attempt::OnExactPoints;
+  } else if (road == Road::WithoutOverlay) {
+    attempt.way = Attempt::WithoutOverlay;
+  } else {  // in passes, or in one run if the options ask for that
+    attempt = *PolyOverlay::PlanAttempt(boolean.GetOptions(), {});
+    if (attempt.way != Attempt::InOneRun) attempt.way = Attempt::InPasses;
+    attempt.isBeforeExactPoints = false;
   }
+  return boolean.Make(std::move(attempt));
 }
 
 BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,

@@ -27,7 +27,7 @@ constexpr Operation AllOperations[] = {Union, Intersection, Subtraction};
 enum class Road { Passes, Latest, Grid, Between, Exact, Operator, WithoutOverlay };
 std::string GetName(Road road);
 /// Makes the single attempt of such a road.
-HRESULT Cut(QORPolyBodyBooleanImpl& attempt, Road road);
+HRESULT Cut(QORPolyBodyBooleanImpl& boolean, Road road);
 
 /// Two bodies cut along each other on one road; they must outlive this object.
 class BooleanRun {

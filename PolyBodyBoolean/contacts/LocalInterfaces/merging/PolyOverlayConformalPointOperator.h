@@ -32,7 +32,7 @@ class ConformalPointOperator {
   /// Also lists the points that were there, with both tips at the same position.
   void SetKeepExistingPoints(bool on) { _keepsExistingPoints = on; }
 
-  /// Appends the points to the list. Returns S_FALSE when there is no pair, or the last one had its point.
+  /// Appends the points to the list.
   HRESULT GetConformalPoints(const QORPolyOverlayTipKDTree& tree, std::vector<QORPolyOverlayPoint*>& points);
 
   /// Inserts one tip of each group that points join, and the given vertices that have no point. `chosen`, if
@@ -47,8 +47,7 @@ class ConformalPointOperator {
   std::vector<Pair> FindAllPairs(const QORPolyOverlayTipKDTree& tree) const;
   void FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin, std::size_t end,
                  std::vector<Pair>& pairs) const;
-  /// Returns false if the pair had its point.
-  bool MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points);
+  void MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points);
 
   QORPolyBodyOverlay& _overlay;
   const TipKeys& _givenTips;

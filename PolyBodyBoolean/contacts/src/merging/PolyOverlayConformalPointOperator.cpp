@@ -34,11 +34,9 @@ void VisitWithNeighbours(QORPolyOverlayTip* tip, Visitor&& visit) {
 HRESULT ConformalPointOperator::GetConformalPoints(const QORPolyOverlayTipKDTree& tree,
                                                    std::vector<QORPolyOverlayPoint*>& points) {
   if (_selectsTips) GetTipsToProcess(_overlay, _givenTips, _tipsToProcess, &_chosen);
-  bool isLastNew = false;
-  const HRESULT code = CodeOf([&] {
-    for (const Pair& pair : FindAllPairs(tree)) isLastNew = MakePoint(pair, points);
+  return CodeOf([&] {
+    for (const Pair& pair : FindAllPairs(tree)) MakePoint(pair, points);
   });
-  return code == S_OK && !isLastNew ? S_FALSE : code;
 }
 
 std::vector<ConformalPointOperator::Pair> ConformalPointOperator::FindAllPairs(
@@ -76,7 +74,7 @@ void ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, std:
   }
 }
 
-bool ConformalPointOperator::MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points) {
+void ConformalPointOperator::MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points) {
   QORPolyOverlayTip* first = GetOrCreateTip(_overlay, pair.first);
   QORPolyOverlayTip* second = GetOrCreateTip(_overlay, pair.second);
   QORPolyOverlayPoint* point = nullptr;
@@ -84,7 +82,6 @@ bool ConformalPointOperator::MakePoint(const Pair& pair, std::vector<QORPolyOver
   const bool isNew = IsDone(_overlay.AddPointOnElements(first, second, point));
   if (isNew) point->SetPosition(first->position);
   if (isNew || _keepsExistingPoints || first->position != second->position) points.push_back(point);
-  return isNew;
 }
 
 void ConformalPointOperator::GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips,

@@ -351,7 +351,7 @@ HRESULT CPBMLayer::Visit(int patch, Poly::FunctionRef<HRESULT(const Triangle&)> 
   if (!Exists(patch)) return S_OK;
   const QORPolyBodyOverlay& overlay = _records[patch].seedFace->GetOverlay();
   const auto visit = [&](QORPolyOverlayFace* face, int triangle) {
-    return !IsInPlay(face, triangle) ? S_OK : callback(Triangle(face, triangle));
+    return IsInPlay(face, triangle) ? callback(Triangle(face, triangle)) : S_OK;
   };
   for (const Triangle& member : GetMembers(patch)) {
     QORPolyOverlayFace* const face = overlay.GetFace(member.cellId);

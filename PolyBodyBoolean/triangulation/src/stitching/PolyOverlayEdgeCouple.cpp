@@ -108,7 +108,7 @@ EdgeCouple::EdgeCouple(QORPolyOverlayEdge* a, QORPolyOverlayEdge* b, const QORPo
       _reclassifier(options),
       _lines{Polyline(a), Polyline(b)} {}
 
-bool EdgeCouple::Stitch() {
+void EdgeCouple::Stitch() {
   if (Traces(1)) std::printf("\nPROCESS NEW COUPLE EDGES (%d, %d)\n", _lines[0].edge->id, _lines[1].edge->id);
   for (int side = 0; side < 2; ++side) _best[side].resize(_lines[side].positions.size());
   const std::vector<QORMathPoint>& a = _lines[0].positions;
@@ -126,7 +126,6 @@ bool EdgeCouple::Stitch() {
                           : "STITCHING BETWEEN EDGES NOT ACCEPTED.\n",
                stdout);
   if (isAccepted) AddContacts();
-  return isAccepted;
 }
 
 void EdgeCouple::FindCandidates(int i, int j) {

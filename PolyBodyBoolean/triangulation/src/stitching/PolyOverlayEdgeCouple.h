@@ -14,8 +14,8 @@ class EdgeCouple {
  public:
   EdgeCouple(QORPolyOverlayEdge* a, QORPolyOverlayEdge* b, const QORPolyBodyOverlayOptions& options);
 
-  /// Returns false if the edges do not belong together. Throws `Poly::ExceptionHR`.
-  bool Stitch();
+  /// Does nothing if the edges do not belong together. Throws `Poly::ExceptionHR`.
+  void Stitch();
 
  private:
   /// Where a point lies on one edge. At a vertex the parameter is 0, also at the last one.

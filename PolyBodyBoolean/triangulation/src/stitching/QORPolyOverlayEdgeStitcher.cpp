@@ -67,14 +67,12 @@ HRESULT QORPolyOverlayEdgeStitcher::StitchEdgesInTree(QORPolyBodyOverlay& overla
     return priority ? *priority : 0;
   };
   if (debug) debug->BeginStage(Debug::eOverlay, Debug::eFindEdgeEdgeContacts);
-  bool isLastStitched = true;
-  HRESULT code = Poly::CodeOf([&] {
+  const HRESULT code = Poly::CodeOf([&] {
     for (auto [a, b] : FindCouples(*tree.GetRoot(), _options.GetOverlayingTolerance())) {
       if (priorityOf(a) > priorityOf(b)) std::swap(a, b);
-      isLastStitched = EdgeCouple(a, b, _options).Stitch();
+      EdgeCouple(a, b, _options).Stitch();
     }
   });
-  if (code == S_OK && !isLastStitched) code = S_FALSE;
   if (debug) debug->EndStage(Debug::eOverlay, Debug::eFindEdgeEdgeContacts, &overlay, code);
   return code;
 }
