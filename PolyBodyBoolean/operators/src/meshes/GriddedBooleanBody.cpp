@@ -22,6 +22,7 @@
 #include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlayResultServices.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathBox.h"
 #include "QORPolyBarycentricUtil.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -190,7 +191,9 @@ class BodyBuilder {
 
   // For an observer that hears all, by operand.
   std::map<PointPair, std::vector<QORPolyEdge*>> _edgesBetween[2];  ///< by places of faces
-  double _rounding = 0;                                             ///< of the operands' coordinates
+  /// By place of a face, in the order of its edges. A drilled plate has thousands of them.
+  std::vector<std::vector<QORMathBox>> _edgeBoxes[2];
+  double _rounding = 0;  ///< of the operands' coordinates
 };
 
 // ---- what stays ----
@@ -579,6 +582,17 @@ void BodyBuilder::ListVertices() {
         _vertexAt[operand][{p.x, p.y, p.z}] = vertex;
 }
 
+QORMathBox GetBox(const QORPolyEdge& edge) {
+  QORMathBox box;
+  const QORIPolyCurve& curve = *Poly::GetCurve(&edge);
+  for (const int row : QORPolyCurveVertexIterator(curve)) {
+    QORMathPoint p;
+    ThrowIfFailed(curve.GetVertexPosition(row, p));
+    box.AddInside(p);
+  }
+  return box;
+}
+
 void BodyBuilder::ListOrigins() {
   QORMathBox box;
   for (const auto& body : _records.bodies) QORPolyGetBoundingBox(*body, nullptr, box);
@@ -590,6 +604,10 @@ void BodyBuilder::ListOrigins() {
         for (const QORPolyEdge::Use& other : edge->GetUses())
           if (one.face && other.face && one.face->GetIndex() < other.face->GetIndex())
             _edgesBetween[operand][{one.face->GetIndex() - 1, other.face->GetIndex() - 1}].push_back(edge);
+    for (const QORPolyFace* const face : body.GetFaces()) {
+      std::vector<QORMathBox>& boxes = _edgeBoxes[operand].emplace_back();
+      for (const QORPolyEdge* const edge : face->GetEdges()) boxes.push_back(GetBox(*edge));
+    }
   }
 }
 
@@ -661,12 +679,15 @@ void BodyBuilder::AppendOrigins(int operand, std::span<const int> records, const
   }
   // The other face of an edge may have gone where it lay on the other operand.
   const std::span<QORPolyFace* const> placed = _records.bodies[operand]->GetFaces();
-  for (const int place : places)
-    for (const QORPolyEdge* const edge : placed[place]->GetEdges())
-      if (getDistance(edge) <= _rounding) {
-        origins.push_back(OriginOf(operand, body.GetEdges(), *edge));
+  for (const int place : places) {
+    const std::span<QORPolyEdge* const> edges = placed[place]->GetEdges();
+    for (std::size_t i = 0; i < edges.size(); ++i)
+      if (_edgeBoxes[operand][place][i].IsContaining(position, _rounding) &&
+          getDistance(edges[i]) <= _rounding) {
+        origins.push_back(OriginOf(operand, body.GetEdges(), *edges[i]));
         return;
       }
+  }
   for (const int place : places)
     origins.push_back(OriginOf(operand, body.GetFaces(), *body.GetFaces()[place]));
 }
