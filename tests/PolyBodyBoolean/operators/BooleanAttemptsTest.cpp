@@ -18,7 +18,7 @@ using Way = BooleanAttempt::Way;
 TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   constexpr double Tolerance = 0.1;
   enum Request { Exact, KeepingWalls, Decimated, Gridded, Tolerant, AtOnce, Unfiltered };
-  using enum Way;
+  using enum BooleanAttempt::Way;
   using enum Refusal;
   const struct {
     Request request;
