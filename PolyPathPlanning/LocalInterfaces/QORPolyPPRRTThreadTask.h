@@ -17,6 +17,12 @@ class QORPolyPPRRTThreadTask : public QORPolyThreadPoolTask {
   QORPolyPPTreeGrower& GetGrower() { return _grower; }
   QORPolyPPConfigurationChecker& GetChecker() { return *_checker; }
 
+  /// Lets this worker try the straight way before any other begins: a bent way that is found sooner would
+  /// win.
+  void GoFirst() {
+    _goesFirst = true;
+    _grower.GoStraightFirst();
+  }
   /// Is called before each run. The extension mode stays the worker's own.
   void Prepare(Poly::Planning::QORPolyPPRace& race, QORPolyPPTreeGrower::Settings settings);
   void Run() override;
@@ -28,5 +34,6 @@ class QORPolyPPRRTThreadTask : public QORPolyThreadPoolTask {
   const QORPolyPPSpacePtr _space;  ///< the problem's, drawing from that generator
   const zul::SharedPtr<QORPolyPPConfigurationChecker> _checker;
   QORPolyPPTreeGrower _grower;
+  bool _goesFirst = false;
   Poly::Planning::QORPolyPPRace* _race = nullptr;
 };

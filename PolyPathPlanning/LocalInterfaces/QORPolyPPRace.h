@@ -17,6 +17,11 @@ class QORPolyPPRace {
   /// Takes the checkers of all threads, which may have been interrupted, and lets them test again.
   explicit QORPolyPPRace(std::vector<QORPolyPPConfigurationChecker*> checkers);
 
+  /// One worker makes the first step alone, and then lets the others begin. They wait here, at most until the
+  /// race is over.
+  void WaitForFirstStep();
+  void LetOthersBegin();
+
   bool IsOver() const { return _isOver; }
   /// Ends the race and returns true for the first caller only. Segment tests that still run stop at their
   /// next configuration.
@@ -29,7 +34,8 @@ class QORPolyPPRace {
  private:
   const std::vector<QORPolyPPConfigurationChecker*> _checkers;
   std::mutex _mutex;  ///< held to write what follows
-  std::condition_variable _ended;
+  std::condition_variable _begunOrEnded;
+  bool _haveOthersBegun = false;
   std::atomic<bool> _isOver = false;
   std::exception_ptr _exception;
 };

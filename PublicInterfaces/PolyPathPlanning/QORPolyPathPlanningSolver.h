@@ -20,12 +20,11 @@ class QORPolyPPTreeGrower;
 class QORPolyThreadPool;
 
 /// Finds a way for a moving thing from configuration to configuration: the straight one if that is free, else
-/// one through random trees. (Of several threads, one may find a bent way before another has tested the
-/// straight one.) **The trees grow from the start only; `SetBidirectionalSolving(TwoTrees)` lets them grow
-/// from both ends, which finds narrow places far more often.** Give it a checker and a problem, then call
-/// `RunStep` on your own thread or `RunMT` to use several, until the answer is no longer S_FALSE. One thread
-/// uses a solver at a time; callbacks and checkers do not call it. It tells much about its work, which
-/// `QORZULOutput::SetOut` sends elsewhere or drops.
+/// one through random trees. **The trees grow from the start only; `SetBidirectionalSolving(TwoTrees)` lets
+/// them grow from both ends, which finds narrow places far more often.** Give it a checker and a problem,
+/// then call `RunStep` on your own thread or `RunMT` to use several, until the answer is no longer S_FALSE.
+/// One thread uses a solver at a time; callbacks and checkers do not call it. It tells much about its work,
+/// which `QORZULOutput::SetOut` sends elsewhere or drops.
 ///
 /// That the start and the targets themselves are free is taken on the caller's word. But if a target
 /// definition offers several configurations, the solver aims at the first free one, and it refuses a pose

@@ -558,6 +558,27 @@ TEST(Solver, ThreadsNeedClonesAndBringExceptionsBack) {
   }
 }
 
+TEST(Solver, GoesStraightThoughAnotherThreadWouldSoonFindABentWay) {
+  struct Slow : test::WorldChecker {
+    using WorldChecker::WorldChecker, WorldChecker::TestConfigurations;
+    CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b) override {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the nodes of trees are tested otherwise
+      return WorldChecker::TestConfigurations(a, b);
+    }
+    zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override {
+      return zul::MakeShared<Slow>(*this);
+    }
+  };
+  const Problem problem(PlanningWorld{});
+  Slow checker(problem.world);
+  Solver solver(checker);
+  solver.SetBidirectionalSolving(Solver::TwoTrees);
+  solver.SetRRTThread(2, 2);
+  ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+  ASSERT_EQ(RunToTheEnd(solver, true), S_OK);
+  EXPECT_EQ(solver.GetResultingPath()->Size(), 2);
+}
+
 TEST(Solver, GivesEachThreadItsSlabButTheWholeWay) {
   // Start and target differ most in their angle; the shorter way between them leads over the half turn.
   struct Seen {

@@ -30,6 +30,12 @@ void QORPolyPPRRTThreadTask::Run() {
   QORPolyPPReport::Write("Thread Started [", _index, "] ", std::this_thread::get_id(), "\n");
   bool found = false;
   try {
+    if (_goesFirst) {
+      found = _grower.Step() == S_OK;
+      if (!found) _race->LetOthersBegin();
+    } else {
+      _race->WaitForFirstStep();
+    }
     while (!found && !_race->IsOver()) found = _grower.Step() == S_OK;
   } catch (...) {
     _race->End(std::current_exception());

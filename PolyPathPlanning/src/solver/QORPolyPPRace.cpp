@@ -10,19 +10,30 @@ QORPolyPPRace::QORPolyPPRace(std::vector<QORPolyPPConfigurationChecker*> checker
   for (QORPolyPPConfigurationChecker* checker : _checkers) checker->InterruptSegmentTest(false);
 }
 
+void QORPolyPPRace::WaitForFirstStep() {
+  std::unique_lock lock(_mutex);
+  _begunOrEnded.wait(lock, [&] { return _haveOthersBegun || IsOver(); });
+}
+
+void QORPolyPPRace::LetOthersBegin() {
+  std::lock_guard lock(_mutex);
+  _haveOthersBegun = true;
+  _begunOrEnded.notify_all();
+}
+
 bool QORPolyPPRace::End(std::exception_ptr exception) {
   std::lock_guard lock(_mutex);
   if (_isOver.exchange(true)) return false;
   _exception = std::move(exception);
   QORPolyPPReport::Write("Start InterruptSegmentTest\n");
   for (QORPolyPPConfigurationChecker* checker : _checkers) checker->InterruptSegmentTest(true);
-  _ended.notify_all();
+  _begunOrEnded.notify_all();
   return true;
 }
 
 bool QORPolyPPRace::WaitFor(std::chrono::milliseconds time) {
   std::unique_lock lock(_mutex);
-  return _ended.wait_for(lock, time, [&] { return IsOver(); });
+  return _begunOrEnded.wait_for(lock, time, [&] { return IsOver(); });
 }
 
 std::exception_ptr QORPolyPPRace::GetException() {

@@ -136,7 +136,7 @@ HRESULT QORPolyPathPlanningSolver::InitRRTThread() {
 
   _workers = std::move(workers);
   if (_workers.empty()) return E_FAIL;
-  _workers.back()->GetGrower().GoStraightFirst();  // those in front may take hulls for the obstacles
+  _workers.back()->GoFirst();  // those in front may take hulls for the obstacles
   if (_checker->CastToRobotChecker()) return S_OK;
 
   // The uniform workers share out one coordinate among them. A robot needs all values of a joint for any of
