@@ -201,13 +201,12 @@ TEST_P(NarySplitter, SlantedSheetsPartASolidCompletely) {
   }
 }
 
-/// Between the sheets lie needles of no volume, one along each bit of the common line. Some are still
-/// refused.
+/// Between the sheets lie needles of no volume, one along each bit of the common line. A triangle without an
+/// area would hide that a neighbour lacks a vertex there.
 TEST_P(NarySplitter, SheetsThroughOneLineLeaveNoNeedles) {
   Random random(5);
   constexpr int NbSheets = 5;
   constexpr double Size = 5000;
-  int nbRuns = 0;
   for (int i = 0; i < Cases(20); ++i) {
     const QORMathTransformation motion = RandomMotion(random);
     const double start = Uniform(random, 0, 1);
@@ -225,11 +224,14 @@ TEST_P(NarySplitter, SheetsThroughOneLineLeaveNoNeedles) {
     const double half = Size / 2;
     QORPolyBodyNarySplitter splitter =
         Prepare(MakeSolid(Moved(Box({-half, -half, -half}, {half, half, half}), motion)), tools);
-    if (splitter.Run() != S_OK) continue;
-    ++nbRuns;
+    ASSERT_EQ(splitter.Run(), S_OK) << i;
     EXPECT_EQ(splitter.GetResult()->GetNbVolumes(), 2 * NbSheets) << i;
+    const Soup pieces = ToSoup(*splitter.GetResult());
+    for (std::size_t t = 0; t < pieces.triangles.size(); ++t) {
+      const auto [a, b, c] = GetTriangle(pieces, t);
+      EXPECT_GT(((b - a) ^ (c - a)).Norm(), 1e-6) << i;
+    }
   }
-  EXPECT_GE(nbRuns, Cases(20) / 2);
 }
 
 TEST_P(NarySplitter, VolumesThatAreNotNamedStayWhole) {

@@ -276,6 +276,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::ComputeNonIgnoredConformity(QORProgressCa
     return areInPlay(a, b) && !HaveCommonMember(GetElementOperands(a), GetElementOperands(b));
   };
   Passes passes(*_overlay);
+  passes.removesThinTriangles = true;
   passes.SetProgressCallback(&stageProgress);
   SetConditions(passes, areSplitters, areNew, areInPlay);
   return passes.Run(nullptr);
