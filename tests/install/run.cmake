@@ -13,6 +13,11 @@ run(${CMAKE_COMMAND} -G Ninja -S ${SOURCE} -B ${work}/build -DCMAKE_PREFIX_PATH=
 run(${CMAKE_COMMAND} --build ${work}/build)
 run(${work}/build/client)
 
+# The same without CMake, as the README says.
+set(ENV{PKG_CONFIG_PATH} ${work}/prefix/lib/pkgconfig)
+run(sh -c "${COMPILER} -std=c++20 ${FLAGS} ${SOURCE}/client.cpp $(pkg-config --cflags --libs qorpoly) -o ${work}/plain")
+run(${work}/plain)
+
 # The examples come along. One of them tells whether their build works.
 run(${CMAKE_COMMAND} -G Ninja -S ${work}/prefix/share/doc/qorpoly/examples -B ${work}/examples
     -DCMAKE_PREFIX_PATH=${work}/prefix -DCMAKE_CXX_COMPILER=${COMPILER} "-DCMAKE_CXX_FLAGS=${FLAGS}")
