@@ -143,7 +143,10 @@ TEST(LostParts, PlatesInTheSamePlanesAllCount) {
                  {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
   Soup bottom = Reversed(top);
   for (QORMathPoint& point : bottom.points) point.z = 0;
-  const Soup cube = GridCube(2), beside = Moved(cube, QORMathTransformation(QORMathVector(1, 0, 0)));
+  const Soup beside = Moved(GridCube(2), QORMathTransformation(QORMathVector(1, 0, 0))),
+             cube = Reversed(GridCube(2));
+  Soup turned = beside;
+  std::swap(turned.triangles[0][0], turned.triangles[0][1]);
   const struct {
     std::vector<Soup> plates;
     double volume;
@@ -156,7 +159,9 @@ TEST(LostParts, PlatesInTheSamePlanesAllCount) {
       {{hollow, top, bottom}, 94},
       {{plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})}, 300},
       {{Together({plate, Reversed(Box({0, 0, 1}, {10, 10, 2})), Box({0, 0, 2}, {10, 10, 3})})}, 300},
-      {{Together({cube, Reversed(beside)})}, 12},  // with common triangles
+      {{Together({cube, beside})}, 12},  // with common triangles
+      {{Together({cube, turned})}, 12},
+      {{Welded(Together({cube, beside}))}, 12},  // with common corners, too
   };
   for (const auto& [plates, volume] : cases) {
     std::vector<int> faces;
@@ -179,6 +184,13 @@ TEST(LostParts, ClosedSurfacesBoundTheSolidHoweverTheirTrianglesTurn) {
   EXPECT_NEAR(Volume(Heal(plate, options, S_OK)), 100, 1e-9);
   Soup block = Box({0, 0, 0}, {10, 10, 10});
   EXPECT_NEAR(Volume(Heal(Together({block, cavity}), options, S_OK)), 936, 1e-9);
+  const auto loose = QORPolyBody::New();  // Each triangle is a face.
+  const Soup both = Together({block, cavity});
+  for (const auto& [a, b, c] : both.triangles)
+    loose->MakeFace(MakeMesh({{both.points[a], both.points[b], both.points[c]}, {{0, 1, 2}}}).get());
+  QORPolyBodyHealingWithOverlay healing(&options);
+  EXPECT_EQ(healing.Run(*loose, nullptr, 0), S_OK);
+  EXPECT_NEAR(Volume(ToSoup(*healing.GetResult(nullptr))), 936, 1e-9);
   for (int i = 0; i < 12; i += 2) std::swap(block.triangles[i][0], block.triangles[i][1]);
   EXPECT_NEAR(Volume(Heal(Together({block, Box({3, 3, 3}, {7, 7, 7})}), options, S_OK)), 936, 1e-9);
 }

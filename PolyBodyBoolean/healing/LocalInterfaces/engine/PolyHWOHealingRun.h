@@ -88,6 +88,7 @@ class HealingRun {
   /// The share of the engine's callback between two percentages.
   zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;
   HRESULT RunStages(int stage);
+  HRESULT OrientSheets();
   HRESULT FillHoles(QORProgressCallback* progress);
   HRESULT PrepareOperands(int stage);
   HRESULT StitchVertices(QORProgressCallback* progress, bool reconcile);

@@ -16,7 +16,7 @@ namespace Poly::HWO {
 /// since nobody knows which of them were meant.
 class SolidVolumes {
  public:
-  /// Remembers the sheets. To be made before anything is cut, and once each sheet turns one way.
+  /// Remembers the sheets. To be made before anything is cut.
   SolidVolumes(const QORPolyBodyOverlay& overlay, std::span<const PolyOverlay::SheetMember> sheets);
 
   /// Where a recess has lost the face in which it ended, the outline of that face gets a lid that covers the

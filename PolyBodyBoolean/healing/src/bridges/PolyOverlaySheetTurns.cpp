@@ -1,16 +1,15 @@
-// The sides of all triangles are sorted by their bars: where just two meet, they are neighbours, and a flood
-// over neighbours gives a *sheet*. On the way it notes who turns otherwise than the first triangle, and in
-// the end the fewer are to turn over. Triangles on the same three places are *copies*, and stand side by side
-// once they are sorted by these. Both take n log n steps for n triangles.
-//
-// Some triangles stand for those of several faces, as in a wall that two solids share. Their *list* says how
-// often each face lies there, and which way round.
+// Where just two triangles meet at a bar, they are neighbours, and a flood over neighbours gives a *sheet*.
+// On the way it notes who turns otherwise than the first triangle, and in the end the fewer are to turn over.
+// Vertices tell first who meets, since solids that lie on each other mostly have vertices of their own. Sides
+// that are left then meet where they lie in the same place, as in files that give each triangle its own
+// corners. Triangles on the same three places are *copies*, and stand side by side once they are sorted by
+// these. Both take n log n steps for n triangles.
 
 #include "PolyOverlaySheetTurns.h"
 
 #include <algorithm>
 #include <array>
-#include <functional>
+#include <iterator>
 #include <set>
 #include <span>
 #include <tuple>
@@ -22,10 +21,8 @@
 #include "PolyMeshShells.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
-#include "PolyOverlayTriangleListTable.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
-#include "PolyOverlayVolumeFiliation.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyMeshImpl.h"
@@ -36,37 +33,48 @@
 namespace PolyOverlay {
 
 std::vector<SheetMember> FindSheets(const QORPolyBodyOverlay& overlay) {
-  struct Side {
-    std::pair<Tip, Tip> bar;
-    int triangle;
-    bool isReversed;
-  };
   std::vector<Triangle> triangles;
-  std::vector<Side> sides;
+  std::vector<Tip> tips;  // of the corners, three for each triangle
+  std::vector<QORMathPoint> points;
   for (const Triangle& triangle : OverlayFaceIterator(overlay)) {
-    Tip corners[3];
-    if (FAILED(GetTriangleTipHandles(overlay, triangle, corners))) continue;
-    for (int i = 0; i < 3; ++i) {
-      const Tip &a = corners[i], &b = corners[(i + 1) % 3];
-      sides.push_back({std::minmax(a, b), static_cast<int>(triangles.size()), b < a});
-    }
+    Tip ownTips[3];
+    QORMathPoint ownPoints[3];
+    if (FAILED(GetTriangleTipHandles(overlay, triangle, ownTips)) ||
+        FAILED(GetTrianglePositions(overlay, triangle, ownPoints)))
+      continue;
     triangles.push_back(triangle);
+    tips.insert(tips.end(), ownTips, ownTips + 3);
+    points.insert(points.end(), ownPoints, ownPoints + 3);
   }
-  std::ranges::sort(sides, {}, [](const Side& side) { return std::tuple(side.bar, side.triangle); });
 
   struct Neighbour {
-    int triangle;
-    bool isTurned;
+    int triangle = -1;
+    bool isTurned = false;
   };
-  std::vector<std::vector<Neighbour>> neighbours(triangles.size());
-  for (std::size_t first = 0, end; first < sides.size(); first = end) {
-    for (end = first + 1; end < sides.size() && sides[end].bar == sides[first].bar;) ++end;
-    const Side &a = sides[first], &b = sides[end - 1];
-    if (end - first != 2) continue;
-    const bool isTurned = a.isReversed == b.isReversed;
-    neighbours[a.triangle].push_back({b.triangle, isTurned});
-    neighbours[b.triangle].push_back({a.triangle, isTurned});
-  }
+  std::vector<std::array<Neighbour, 3>> neighbours(triangles.size());  // by side
+  const auto joinPairs = [&](const std::vector<int>& numbers) {
+    Poly::TriangleList corners(triangles.size());
+    for (std::size_t i = 0; i < corners.size(); ++i) std::copy_n(&numbers[3 * i], 3, corners[i].begin());
+    Poly::BarTriangles(corners, static_cast<int>(numbers.size()))
+        .ForEachBar([&](int, int, Poly::BarTriangles::Sides sides) {
+          std::vector<Poly::BarTriangles::Side> open;
+          std::ranges::copy_if(sides, std::back_inserter(open), [&](const auto& side) {
+            return neighbours[side.triangle][side.corner].triangle < 0;
+          });
+          if (open.size() != 2) return;
+          const bool isTurned = open[0].isForward == open[1].isForward;
+          neighbours[open[0].triangle][open[0].corner] = {open[1].triangle, isTurned};
+          neighbours[open[1].triangle][open[1].corner] = {open[0].triangle, isTurned};
+        });
+  };
+  std::vector<Tip> sorted = tips;
+  std::ranges::sort(sorted);
+  std::vector<int> numbers(tips.size());
+  std::ranges::transform(tips, numbers.begin(), [&sorted](const Tip& tip) {
+    return static_cast<int>(std::ranges::lower_bound(sorted, tip) - sorted.begin());
+  });
+  joinPairs(numbers);
+  joinPairs(Poly::WeldPoints(points, overlay.GetThreadMode()));
 
   std::vector<SheetMember> members;
   std::vector<bool> isVisited(triangles.size());
@@ -77,14 +85,16 @@ std::vector<SheetMember> FindSheets(const QORPolyBodyOverlay& overlay) {
     isVisited[start] = true;
     for (std::size_t i = 0; i < sheet.size(); ++i)
       for (const Neighbour& next : neighbours[sheet[i].triangle]) {
-        if (isVisited[next.triangle]) continue;
+        if (next.triangle < 0 || isVisited[next.triangle]) continue;
         isVisited[next.triangle] = true;
         sheet.push_back({next.triangle, sheet[i].isTurned != next.isTurned});
       }
     const auto nbTurned = std::ranges::count(sheet, true, &Neighbour::isTurned);
     const bool turnsFewer = 2 * nbTurned <= std::ssize(sheet);
-    const bool isClosed = std::ranges::all_of(
-        sheet, [&](const Neighbour& own) { return neighbours[own.triangle].size() == 3; });
+    const bool isClosed = std::ranges::all_of(sheet, [&](const Neighbour& own) {
+      return std::ranges::none_of(neighbours[own.triangle],
+                                  [](const Neighbour& next) { return next.triangle < 0; });
+    });
     for (const Neighbour& own : sheet)
       members.push_back({triangles[own.triangle], nbSheets, own.isTurned == turnsFewer, isClosed});
     ++nbSheets;
@@ -137,13 +147,7 @@ HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
   for (const Triangle& triangle : OverlayFaceIterator(overlay)) {
     QORMathPoint corners[3];
     if (!IsInPlay(overlay, triangle) || FAILED(GetTrianglePositions(overlay, triangle, corners))) continue;
-    // Copies on the same vertices are one triangle already, which has a list.
-    QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
-    FiliationList sheets;
-    GetTriangleOwnFiliation(face, triangle.triangle, sheets);
-    int turns = 0;
-    for (const FiliationEntry& sheet : sheets) turns += sheet.second;
-    members.push_back({{}, triangle, 0, face->lists && face->lists->HasList(triangle.triangle), turns});
+    members.push_back({{}, triangle, 0, false, 1});
     points.insert(points.end(), corners, corners + 3);
   }
   const std::vector<int> numbers = Poly::WeldPoints(points, overlay.GetThreadMode());
@@ -194,11 +198,7 @@ HRESULT RemoveCopies(const QORPolyBodyOverlay& overlay) {
   std::set<unsigned> emptied;
   for (int i = 0; i < std::ssize(members) && SUCCEEDED(code); ++i) {
     const auto& [face, triangle] = members[i].triangle;
-    if (!members[members[i].place].hasCopies || areWalls[regions.Find(members[i].place)]) continue;
-    if (members[i].place == i) {
-      if (const auto& lists = overlay.GetFace(face)->lists) lists->ClearList(triangle);
-      continue;
-    }
+    if (members[i].place == i || areWalls[regions.Find(members[i].place)]) continue;
     QORPolyMeshImpl* const mesh = overlay.GetFace(face)->RebuildEditableMesh();
     code = mesh ? mesh->RemoveTriangle(triangle) : E_FAIL;
     if (mesh && mesh->GetNbTriangles() == 0) emptied.insert(face);

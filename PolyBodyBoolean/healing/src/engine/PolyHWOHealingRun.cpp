@@ -94,7 +94,7 @@ HRESULT HealingRun::Start(std::span<const QORPolyBodyOperandInfo> operands) {
   SetCode(ComputeOverlayRange(_engineOptions, operands, _overlay, _transformation, _debug.get()));
   if (FAILED(_code) || !_overlay) return _code;
 
-  InitializeMultiplicities(*_overlay, /*volumesOnly=*/true, /*searchesAll=*/!_options->IsOriented());
+  InitializeJumps(*_overlay, /*volumesOnly=*/true, /*searchesAll=*/!_options->IsOriented());
   if (IsOpenMode() && !_options->IsOriented())
     for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
       face->jump[face->operand->index] = 0;
@@ -132,18 +132,12 @@ HRESULT HealingRun::RunStages(int stage) {
   _findings.wasClosed = !IsBasic() && !isCutOnce && IsOverlayClosed(*_overlay);
   const bool makesSolids = _options->DoBuildExternalHullVolumes() && !IsOpenMode();
   _findings.error = QORPolyBodyOverlayDiagnosis::eOperand;
-  // Each solid still has triangles of its own, so that nobody takes the wall of one for that of another.
-  HRESULT code = makesSolids ? TurnTrianglesOutwards(*_overlay) : S_OK;
-  if (SUCCEEDED(code) && makesSolids) code = RemoveCopies(*_overlay);
+  HRESULT code = makesSolids ? OrientSheets() : S_OK;
+  for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay))
+    if (SUCCEEDED(code)) code = RemoveDuplicateTriangles(face);
   if (SUCCEEDED(code)) code = PrepareOperands(stage);
   for (const QORPolyOverlayFace* face : CollectFaceCells(*_overlay))
     if (!face->origin) _lids.push_back(face->id);
-  if (SUCCEEDED(code) && makesSolids) {
-    const std::vector<SheetMember> sheets = FindSheets(*_overlay);
-    code = UnifyTurns(*_overlay, sheets);
-    if (SUCCEEDED(code)) code = TurnTrianglesOutwards(*_overlay);
-    _solidVolumes = std::make_unique<SolidVolumes>(*_overlay, sheets);
-  }
   if (SUCCEEDED(code)) {
     _findings.error = QORPolyBodyOverlayDiagnosis::eTriangulation;
     code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
@@ -161,6 +155,16 @@ HRESULT HealingRun::RunStages(int stage) {
   if (FAILED(code)) return code;
   _findings.error = QORPolyBodyOverlayDiagnosis::eOperandNotWatertight;
   return CheckNothingIsLost();
+}
+
+/// Each solid still has triangles of its own, so that nobody takes the wall of one for that of another. A
+/// solid is only seen to be inside out once its triangles turn one way.
+HRESULT HealingRun::OrientSheets() {
+  const std::vector<SheetMember> sheets = FindSheets(*_overlay);
+  _solidVolumes = std::make_unique<SolidVolumes>(*_overlay, sheets);
+  HRESULT code = UnifyTurns(*_overlay, sheets);
+  if (SUCCEEDED(code)) code = TurnTrianglesOutwards(*_overlay);
+  return FAILED(code) ? code : RemoveCopies(*_overlay);
 }
 
 HRESULT HealingRun::FillHoles(QORProgressCallback* progress) {

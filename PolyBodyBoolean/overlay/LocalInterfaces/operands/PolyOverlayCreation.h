@@ -35,7 +35,9 @@ HRESULT ComputeOverlayRange(std::shared_ptr<QORPolyBodyOverlayOptions> options,
 /// it), 0 between two volumes. A face without a volume gets 1; with `volumesOnly` it gets 0, unless its
 /// operand is nothing but a solid. The shells of a solid that are inside out get the opposite jumps;
 /// with `searchesAll` all of them do, else those that `MayHaveShellInsideOut` sees.
-/// Triangles with the same three vertices become one, with the sum of their jumps.
-void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly, bool searchesAll = false);
+void InitializeJumps(QORPolyBodyOverlay& overlay, bool volumesOnly, bool searchesAll);
+/// Does so, and then makes one triangle of those that have the same three vertices, with the sum of their
+/// jumps.
+void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly);
 
 }  // namespace PolyOverlay

@@ -107,7 +107,7 @@ HRESULT ComputeOverlayRange(std::shared_ptr<QORPolyBodyOverlayOptions> options,
   return ComputeOverlayRange(std::move(options), operands, std::move(arithmetic), overlay, frame, debug);
 }
 
-void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly, bool searchesAll) {
+void InitializeJumps(QORPolyBodyOverlay& overlay, bool volumesOnly, bool searchesAll) {
   for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
     for (QORPolyOverlayFace* const face : operand->faces)
       if (const std::optional<int> multiplicity = GetMultiplicity(
@@ -117,6 +117,10 @@ void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly, boo
     if (searchesAll ||
         (operand->dimensions == QORPolyOverlayOperand::Solids && MayHaveShellInsideOut(*operand)))
       TurnShellsOutwards(*operand);
+}
+
+void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly) {
+  InitializeJumps(overlay, volumesOnly, /*searchesAll=*/false);
   // Each of many equal triangles would be cut along all others.
   for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
     for (QORPolyOverlayFace* const face : operand->faces) {
