@@ -3,7 +3,7 @@
 # Says nothing when all is there.
 set -euo pipefail
 
-packages=(g++ cmake ninja-build ccache lld pkg-config ca-certificates
+packages=(g++ cmake make ninja-build ccache lld pkg-config ca-certificates
   libtbb-dev libeigen3-dev nlohmann-json3-dev libgtest-dev libbenchmark-dev libgmp-dev "$@")
 
 missing=()
