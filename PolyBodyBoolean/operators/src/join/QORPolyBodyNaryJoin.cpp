@@ -144,7 +144,6 @@ HRESULT HealAfterStitching(QORPolyBodyOverlay& overlay, const JoinElementTracker
 }  // namespace
 
 void QORPolyBodyNaryJoinImpl::SetOptions(const QORPolyBodyJoinOptions& given) {
-  constexpr double ShareForSnapping = 0.1;
   if (_tolerance == 0) _tolerance = given.GetOverlayingTolerance();
   _options = std::make_shared<QORPolyBodyJoinOptions>(given);
   _options->SetDisableIterativeOverlay(true);
@@ -152,7 +151,7 @@ void QORPolyBodyNaryJoinImpl::SetOptions(const QORPolyBodyJoinOptions& given) {
   _options->SetOverlayingTolerance(_tolerance);
   // The two distances follow the resolution of a tolerance set, which may be missing or far smaller than the
   // gaps. A corner would then be sewn to a place beside the other sheet's corner.
-  _options->SetReclassificationTolerance(ShareForSnapping * _tolerance);
+  _options->SetReclassificationTolerance(_tolerance);
   _options->SetReclassificationToleranceDiffCell(_tolerance);
   if (given.GetDebugOverlay() || QORPolyBodyOverlayDebug::Level() != 0)
     debug = std::make_unique<QORPolyOverlayDebug>(given.GetDebugOverlay());
