@@ -10,6 +10,7 @@
 #include "PolyBoolean3DOperands.h"
 #include "PolyBoolean3DPipeline.h"
 #include "PolyExceptionHR.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayRelativeTransformation.h"
 #include "PolyStoppableStep.h"
 #include "QORExpRounding.h"
@@ -17,7 +18,6 @@
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyMeshArrangement.h"
 #include "QORPolySubMesh.h"
-#include "QORTolerance.h"
 
 namespace Poly::GriddedBoolean {
 
@@ -189,9 +189,6 @@ bool IsClosed(const Records& records, const MeetingTriangles& bars) {
   });
 }
 
-/// At such an angle, planes that meet on one side of a body are no further apart than rounding on the other.
-double GetAngleOfRounding() { return QORGetDefaultTolerance().GetRelativeFactor(); }
-
 /// Returns true if two faces have cut each other although they lie in one plane but for rounding. Slivers of
 /// both are then in the result.
 bool HaveFlatFacesCutEachOther(const Boolean3D::Boundary& boundary,
@@ -231,8 +228,8 @@ bool HaveFlatFacesCutEachOther(const Boolean3D::Boundary& boundary,
     const bool areAlone = isSameBar(a, b) && (i == 1 || !isSameBar(sides[i - 2], a)) &&
                           (i + 1 == sides.size() || !isSameBar(b, sides[i + 1]));
     if (areAlone && input.faces[a.origin] != input.faces[b.origin] &&
-        (getNormal(a.origin) ^ getNormal(b.origin)).Norm() <= GetAngleOfRounding() && goesOnBeyond(a) &&
-        goesOnBeyond(b))
+        (getNormal(a.origin) ^ getNormal(b.origin)).Norm() <= PolyOverlay::GetAngleOfRounding() &&
+        goesOnBeyond(a) && goesOnBeyond(b))
       return true;
   }
   return false;
@@ -256,7 +253,7 @@ bool HasFilm(const Records& records, const MeetingTriangles& bars) {
     };
     const QORMathVector first = getHeight(records.corners[triangle - 1]),
                         second = getHeight(records.corners[other - 1]);
-    return first * second > 0 && (first ^ second).Norm() <= GetAngleOfRounding();
+    return first * second > 0 && (first ^ second).Norm() <= PolyOverlay::GetAngleOfRounding();
   };
   for (int triangle = 1; triangle < std::ssize(records.origins); ++triangle) {
     const std::array<int, 3>& corners = records.corners[triangle - 1];

@@ -19,6 +19,8 @@ double GetBoxScale(const QORMathBox& box);
 /// The same for the operands of an overlay. It never exceeds the tolerance of a tolerant run, since one
 /// operand may be far smaller than the box.
 double GetBoxScale(const QORPolyBodyOverlay& overlay);
+/// At such an angle, planes that meet on one side of a body are no further apart than rounding on the other.
+double GetAngleOfRounding();
 
 /// Removes the segments on bars without length and the patches on triangles without area.
 HRESULT RemoveContactsOnDegeneratedElements(QORPolyBodyOverlay& overlay);

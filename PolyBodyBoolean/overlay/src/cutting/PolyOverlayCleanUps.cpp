@@ -118,6 +118,8 @@ double GetBoxScale(const QORPolyBodyOverlay& overlay) {
   return tolerance > 0 ? std::min(scale, tolerance) : scale;
 }
 
+double GetAngleOfRounding() { return QORGetDefaultTolerance().GetRelativeFactor(); }
+
 HRESULT RemoveContactsOnDegeneratedElements(QORPolyBodyOverlay& overlay) {
   for (QORPolyOverlayBar* bar : overlay.Bars())
     if (const HRESULT code = RemoveSegmentsOnDegenerateBar(bar); FAILED(code)) return code;

@@ -17,6 +17,7 @@
 #include "PolyBoolean3DRoundedPoints.h"
 #include "PolyBoolean3DSimplifier.h"
 #include "PolyDisjointSets.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayExactVertexCache.h"
@@ -25,7 +26,6 @@
 #include "QORPolyCell.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayTip.h"
-#include "QORTolerance.h"
 
 namespace PolyOverlay {
 
@@ -233,8 +233,8 @@ class RoundedSurface::Simplification {
     const QORMathVector &normal = _cut.directions[side.triangle],
                         &otherNormal = _cut.directions[other.triangle];
     const bool haveDirections = normal * otherNormal != 0;  // a triangle that has lost its area has none
-    return haveDirections && (normal ^ otherNormal).Norm() <= QORGetDefaultTolerance().GetNumericEpsilon() &&
-           IsInsideOrigin(side) && IsInsideOrigin(other);
+    return haveDirections && (normal ^ otherNormal).Norm() <= GetAngleOfRounding() && IsInsideOrigin(side) &&
+           IsInsideOrigin(other);
   }
   /// Returns true if the triangles on both sides were cut from one.
   bool IsInsideOrigin(const Side& side) const {
