@@ -39,9 +39,6 @@ namespace {
 using PostProcess = QORPolyOverlayTriangulatorN::PostProcess;
 using Triangulator = QORPolyOverlayTriangulatorN;
 
-/// From this pass on a tolerant run no longer merges the joined tips one by one.
-constexpr int FirstLateTolerantPass = 5;
-
 bool IsActive(const ContactCondition& pass, OverlayLevel change) {
   return pass.overlay->GetOptions().IsOverlayChangeActive(change);
 }
@@ -120,8 +117,7 @@ HRESULT PostProcessWhileTracking(const ContactCondition& pass, Poly::Overlay::El
 
 HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
                         std::span<QORPolyOverlayPoint* const> points, double distance) {
-  const bool isLate = pass.passIndex >= (pass.overlayingTolerance != 0 ? FirstLateTolerantPass : 1);
-  if (isLate) return PostProcessWhileTracking(pass, elements);
+  if (pass.passIndex > 0) return PostProcessWhileTracking(pass, elements);
   if (IsActive(pass, OverlayLevel::Decimation9)) {
     QORPolyOverlayValenceDecimator decimator(*pass.overlay, points, elements.tipsToProcess);
     decimator.reach = distance;

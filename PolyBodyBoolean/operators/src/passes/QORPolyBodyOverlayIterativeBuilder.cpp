@@ -226,14 +226,10 @@ HRESULT Builder::GetTTContacts(std::size_t most) {
   };
   // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
   // each cut there makes new ones. Once that shows, a tolerant run takes such faces for coincident. Where it
-  // does not, this would itself bring cuts that multiply. And where it stalls all the same, one crossing is
-  // found and merged away again and again, until a search judges it differently: every other one then is
-  // exact.
-  constexpr int FewStalls = 2;
+  // does not, this would itself bring cuts that multiply.
   const bool isTolerant = _overlayingTolerance != 0;
-  const bool isAlternating = _nbStalls >= FewStalls && _passCount % 2 != 0;
   HRESULT code = E_FAIL;
-  if (!isTolerant || (!_doCutsMultiply && _nbStalls == 0) || isAlternating)
+  if (!isTolerant || (!_doCutsMultiply && _nbStalls == 0))
     code = find(0, isTolerant && _passCount == 1 ? _overlay.GetNbPoints() + MarginOfPairs : most);
   if (FAILED(code) && isTolerant) {
     _doCutsMultiply = true;
