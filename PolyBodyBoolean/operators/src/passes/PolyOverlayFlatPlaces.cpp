@@ -20,6 +20,7 @@
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORTolerance.h"
 
 namespace PolyOverlay {
 namespace {
@@ -122,15 +123,15 @@ bool FlatPlaces::IsFlat(const Quadrangle& place) const {
 
 /// Returns by how much the other diagonal is shorter, or 0 where the bar has to stay.
 double FlatPlaces::ComputeGain(const Quadrangle& place) const {
-  // As shares of the length and its square. Where rounding decides, a bar could be turned to and fro for
+  // As a share of the length, and of its square. Where rounding decides, a bar could be turned to and fro for
   // ever.
-  constexpr double LeastGain = 1e-9, LeastArea = 1e-9;
+  const double rounding = QORGetDefaultTolerance().GetRelativeFactor();
   const auto [a, b, left, right] = GetCorners(place);
   const double length = a.DistanceTo(b), gain = length - left.DistanceTo(right);
-  if (!(gain > LeastGain * length) || !IsFlat(place)) return 0;
+  if (!(gain > rounding * length) || !IsFlat(place)) return 0;
   const QORMathVector normal = ((b - a) ^ (left - right)).Normalized();
   const auto isInFront = [&](const QORMathPoint& p, const QORMathPoint& q, const QORMathPoint& r) {
-    return ((q - p) ^ (r - p)) * normal > LeastArea * length * length;
+    return ((q - p) ^ (r - p)) * normal > rounding * length * length;
   };
   const bool isConvex = isInFront(a, b, left) && isInFront(b, a, right) && isInFront(left, right, b) &&
                         isInFront(right, left, a);
@@ -202,30 +203,19 @@ HRESULT FlatPlaces::FindPlace(const Tip& tip, const QORMathPoint& position, Tria
   place = {};
   const HRESULT code = GetTriangleKDTree(_overlay)->GetElementsInRange(position, _range, _around);
   const QORPolyOverlayOperand* const operand = _overlay.GetCell(tip.cellId)->operand;
-  std::vector<QORMathVector> ownNormals;
-  QORMathVector normal;
   for (const Triangle& triangle : _around) {
+    if (_overlay.GetCell(triangle.cellId)->operand == operand) continue;
     std::array<QORMathPoint, 3> corners;
     if (FAILED(GetTrianglePositions(_overlay, triangle, corners.data()))) return E_FAIL;
-    const bool isOwn = _overlay.GetCell(triangle.cellId)->operand == operand;
     const auto isClose = [&](const QORMathPoint& corner) { return corner.DistanceTo(position) <= _range; };
-    if (!isOwn && std::ranges::any_of(corners, isClose)) {
+    if (std::ranges::any_of(corners, isClose)) {
       place = {};
       return code;
     }
-    const auto& [a, b, c] = corners;
-    if (isOwn) {
-      ownNormals.push_back(((b - a) ^ (c - a)).Normalized());
-    } else if (_triangles.Contains(triangle) && LiesIn(position, corners) &&
-               !_overlay.GetFace(triangle.cellId)->GetTriangle(triangle.triangle)) {
+    if (_triangles.Contains(triangle) && LiesIn(position, corners) &&
+        !_overlay.GetFace(triangle.cellId)->GetTriangle(triangle.triangle))
       place = triangle;
-      normal = ((b - a) ^ (c - a)).Normalized();
-    }
   }
-  constexpr double LeastCosine = 0.99;  // a file turns the normals of narrow triangles
-  if (std::ranges::none_of(ownNormals,
-                           [&](const QORMathVector& own) { return std::fabs(own * normal) > LeastCosine; }))
-    place = {};
   return code;
 }
 
