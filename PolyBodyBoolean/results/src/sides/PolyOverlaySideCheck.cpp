@@ -7,7 +7,6 @@
 #include <optional>
 #include <vector>
 
-#include "PolyOverlayFilms.h"
 #include "PolyOverlaySurfaceProbe.h"
 #include "PolyOverlayWindingState.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -74,9 +73,9 @@ bool Combine(int booleanType, bool isInFirst, bool isInSecond) {
 }
 
 class SideCheck {
-  /// In tolerances. Faces move by one, and where they have not been cut, they may cross a little. Farther
-  /// from them, a place tells for certain; any number from 1 to 1.5 gives the same answers.
-  static constexpr double Clearance = 1.25;
+  /// In tolerances: so far beside a face we ask what lies there. A wall of three or more has a place that is
+  /// that far from both its sides, and each of these may have moved by one.
+  static constexpr double WayBeside = 1.5;
 
  public:
   SideCheck(const QORPolyBodyOverlay& overlay, int booleanType)
@@ -91,23 +90,18 @@ class SideCheck {
     }
   }
 
-  /// Returns true if a good part of the result lies on both solids and bounds nothing. A few narrow triangles
-  /// may do so. A body minus a near copy of itself may leave such a skin between the two.
+  /// Returns true if something in the result lies on both solids and bounds nothing. A body minus a near copy
+  /// of itself may leave such a skin between the two.
   bool HasSkin() const {
-    constexpr double MostShare = 0.05;
-    // A skin is no thicker than a film. What is thicker is a thin wall, and has to stay.
-    const double distance = (Clearance + MostFilmThickness) * _tolerance;
-    double inAll = 0, inSkin = 0;
     for (const int k : {0, 1})
       for (const Sample& sample : _samples[k]) {
-        if (!sample.isKept) continue;
-        inAll += sample.area;
-        bool isSolid[2];
-        if (!_operands[1 - k].GetDepth(sample.GetMiddle(), _tolerance) &&
-            FindWhatLiesBeside(sample, isSolid, distance) && isSolid[0] == isSolid[1])
-          inSkin += sample.area;
+        if (!sample.isKept || GetDepth(_operands[1 - k], sample.GetMiddle())) continue;
+        const auto [back, front] = GetPlacesBeside(sample);
+        if (const std::optional<bool> isSolid = ShouldBeSolid(back);
+            isSolid && isSolid == ShouldBeSolid(front))
+          return true;
       }
-    return inSkin > MostShare * inAll;
+    return false;
   }
 
   /// Without this, the union of a machine part and a thin plate at its bottom may be the plate alone.
@@ -124,24 +118,23 @@ class SideCheck {
  private:
   /// Nothing where the surface is too near to tell.
   std::optional<int> GetDepth(const SurfaceProbe& surface, const QORMathPoint& place) const {
-    return surface.GetDepth(place, Clearance * _tolerance);
+    return surface.GetDepth(place, _tolerance);
   }
 
-  /// Writes whether there should be material behind the sample and before it. Returns false where that is not
-  /// clear.
-  bool FindWhatLiesBeside(const Sample& sample, bool isSolid[2], double distance) const {
+  /// Returns whether there should be material, or nothing where that is not clear.
+  std::optional<bool> ShouldBeSolid(const QORMathPoint& place) const {
+    bool isIn[2];
     for (const int k : {0, 1}) {
-      const QORMathPoint place = GetPlaceBeside(sample, k, distance);
-      const std::optional<int> first = GetDepth(_operands[0], place), second = GetDepth(_operands[1], place);
-      // An operand may overlap itself.
-      if (!first || !second || std::abs(*first) > 1 || std::abs(*second) > 1) return false;
-      isSolid[k] = Combine(_booleanType, *first != 0, *second != 0);
+      const std::optional<int> depth = GetDepth(_operands[k], place);
+      if (!depth || std::abs(*depth) > 1) return {};  // An operand may overlap itself.
+      isIn[k] = *depth != 0;
     }
-    return true;
+    return Combine(_booleanType, isIn[0], isIn[1]);
   }
 
-  QORMathPoint GetPlaceBeside(const Sample& sample, int side, double distance) const {
-    return sample.GetMiddle() + sample.GetNormal() * (side == 0 ? -distance : distance);
+  std::array<QORMathPoint, 2> GetPlacesBeside(const Sample& sample) const {
+    const QORMathVector way = sample.GetNormal() * (WayBeside * _tolerance);
+    return {sample.GetMiddle() - way, sample.GetMiddle() + way};
   }
 
   /// Returns true if the result is solid where it must be empty, solid twice, or empty where it must be
@@ -149,17 +142,10 @@ class SideCheck {
   /// that the triangles of each are too close to the other one to be on a side of it. Without it, nobody
   /// would notice that a thin wall is missing.
   bool HasWrongSpaceBeside(const Sample& sample) const {
-    // In tolerances: a wall of three or more has a place that is clear of both its sides.
-    constexpr double HalfWall = 1.5;
-    const double distance = HalfWall * _tolerance;
-    return std::ranges::any_of(std::array{-distance, distance}, [&](double height) {
-      const QORMathPoint place = sample.GetMiddle() + sample.GetNormal() * height;
-      const std::optional<int> first = GetDepth(_operands[0], place);
-      if (!first || std::abs(*first) > 1) return false;  // An operand may overlap itself.
-      const std::optional<int> second = GetDepth(_operands[1], place);
-      if (!second || std::abs(*second) > 1) return false;
-      const std::optional<int> depth = GetDepth(_result, place);
-      return depth && std::abs(*depth) != Combine(_booleanType, *first != 0, *second != 0);
+    return std::ranges::any_of(GetPlacesBeside(sample), [&](const QORMathPoint& place) {
+      const std::optional<bool> isSolid = ShouldBeSolid(place);
+      const std::optional<int> depth = isSolid ? GetDepth(_result, place) : std::nullopt;
+      return depth && std::abs(*depth) != *isSolid;
     });
   }
 
