@@ -133,16 +133,9 @@ void SurfaceNumbers::Fix(int side, int value) {
 }
 
 /// The farther from the contacts, the safer the seed. So whole faces go first, then triangles without a tip,
-/// then those with one. Those that an edit of their face has left alone come last. Of each kind slivers come
-/// last: one that is folded over has its lower side where all the others have the upper one.
+/// then those with one. Those that an edit of their face has left alone come last.
 void SurfaceNumbers::SeedTriangles() {
-  constexpr double LargestSliver = 1e-3;  // of the largest triangle
-  struct Start {
-    int side;
-    double area;
-  };
-  std::vector<Start> turns[4];
-  double largest = 0;
+  std::vector<int> turns[4];
   ForEachTriangleOrWhole(_overlay, [&](Face* face, int triangle) {
     const int jump = GetTriangleFirstWN(face, triangle, _surface), sheet = _sheets.Find(face, triangle);
     if (jump == 0 || sheet == OverlaySheets::NoSheet) return S_OK;
@@ -151,20 +144,15 @@ void SurfaceNumbers::SeedTriangles() {
       face->mesh->GetTriangle(triangle, corners);
       return face->GetTip(corners[0]) || face->GetTip(corners[1]) || face->GetTip(corners[2]);
     };
-    const double area = triangle == 0 ? 0 : GetTriangleArea(_overlay, Triangle(face, triangle));
-    largest = std::max(largest, area);
     turns[triangle == 0                           ? 0
           : IsInitialFaceTriangle(face, triangle) ? 3
           : hasTip()                              ? 2
                                                   : 1]
-        .push_back({2 * sheet + (jump < 0), area});
+        .push_back(2 * sheet + (jump < 0));
     return S_OK;
   });
-  for (std::vector<Start>& turn : turns) {
-    std::stable_partition(turn.begin(), turn.end(),
-                          [&](const Start& start) { return start.area > LargestSliver * largest; });
-    for (const Start& start : turn) Seed(start.side, 0);
-  }
+  for (const std::vector<int>& turn : turns)
+    for (const int side : turn) Seed(side, 0);
 }
 
 /// What is still without a number counts as lying on the wanted side.
