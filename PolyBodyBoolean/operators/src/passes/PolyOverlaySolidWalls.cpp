@@ -23,10 +23,12 @@ namespace {
 /// All in tolerances. The least width is that of half a square which is two tolerances wide, because a place
 /// is mostly cut into several triangles.
 constexpr double LeastWidth = std::numbers::sqrt2;
-/// So far from a place that has closed its two sides are looked for.
+/// So far from a place that has closed its two sides are looked for. Each may have moved by one. Without a
+/// limit, sides would be found that have nothing to do with it, as where solids have a wall in common.
 constexpr double Reach = 2.5;
 /// A gap, or a wall that both solids have lost, may vanish if it is no wider than the first, and a wall of
-/// one solid alone if it is no thicker than the second.
+/// one solid alone if it is no thicker than the second. If that were 0, solids of one operand that touch
+/// could not be cut, and if it were 1, plates as thin as the tolerance would lose their corners.
 constexpr double LeastShared = 1, LeastThickness = 0.5;
 
 using Sides = Poly::LineDepths<SolidSide>;

@@ -43,6 +43,7 @@ bool IsSolidCrushed(const std::vector<double>& before, const std::vector<double>
 }
 
 bool HasSolidChanged(double volumeBefore, double volumeAfter) {
+  // With ten times as much, plates hardly thicker than the tolerance would come out thinner without a word.
   constexpr double MostChange = 0.03;
   return std::fabs(volumeAfter - volumeBefore) > MostChange * std::fabs(volumeBefore);
 }
@@ -56,10 +57,8 @@ SolidSizes::SolidSizes(const QORPolyBodyOverlay& overlay)
 }
 
 bool SolidSizes::HaveChanged(const std::vector<double>& volumesNow, double tolerance) const {
-  constexpr double LeastTolerances = 0.9;  // The rim of a plate counts, too.
   for (int operand = 0; operand < std::ssize(volumes); ++operand)
-    if (GetThickness(operand) > LeastTolerances * tolerance &&
-        HasSolidChanged(volumes[operand], volumesNow[operand]))
+    if (GetThickness(operand) > tolerance && HasSolidChanged(volumes[operand], volumesNow[operand]))
       return true;
   return false;
 }
