@@ -159,8 +159,7 @@ void BlockOffset::RemoveCoveredTriangles() {
 
 void BlockOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
   if (!_openSpace) {
-    // Needles between many blocks may be judged wrongly, so the second attempt cuts them all if it can.
-    if (CoveredContacts::GetDensity(contacts) < (_shake > 0 ? Dense : WorthJudging)) return;
+    if (CoveredContacts::GetDensity(contacts) < WorthJudging) return;
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
   }
   const std::vector<char> isCovered =
