@@ -8,11 +8,6 @@
 
 namespace Poly::FPOffset {
 
-/// The whole is taken a little larger, and begins a little before its lowest corner, by these shares of its
-/// size. So the cubes and squares into which it is cut do not end where regular bodies have their sides.
-inline constexpr double Enlargement = 1.0371;
-inline constexpr std::array Outset{0.0173, 0.0119, 0.0147};
-
 /// The space where the border of the offset may run, as small cubes. Everywhere else the solid or a block
 /// holds all that is there.
 ///

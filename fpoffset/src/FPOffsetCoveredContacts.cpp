@@ -122,11 +122,9 @@ class CoveredContacts::Plane {
     QORMathBox box;
     for (const QORMathPoint& corner : _corners) box.AddInside(corner);
     const Place low = See(box.GetLow()), extent = See(box.GetHigh()) - low;
-    const double size = std::max({extent.x, extent.y, extent.height, _noise});
-    const Square all{low - Place{Outset[0], Outset[1], Outset[2]} * size, Enlargement * size,
-                     Enlargement * size};
+    const double size = std::max({extent.x, extent.y, extent.height});
     const CoveredContacts::Start& start = _owner._starts[_triangle];
-    JudgeAllListed(all, {See(start.place), start.pair});
+    JudgeAllListed({low, size, size}, {See(start.place), start.pair});
   }
 
   /// Outside the open cubes all is covered. In each of them, all triangles are known that come near it.
@@ -221,10 +219,8 @@ class CoveredContacts::Plane {
     return isClear ? std::optional(next) : std::nullopt;
   }
 
-  double GetMargin() const { return 4 * _noise; }
-
   bool ComesNear(const Segment& segment, const Square& square) const {
-    const double half = square.size / 2, reach = half + GetMargin();
+    const double half = square.size / 2, reach = half + _noise;
     const Place toA = segment.a - square.low - Place{half, half, 0}, along = segment.b - segment.a,
                 toB = toA + along;
     return static_cast<int>(std::min(toA.x, toB.x) <= reach) & (std::max(toA.x, toB.x) >= -reach) &
@@ -242,15 +238,15 @@ class CoveredContacts::Plane {
       double low = 0, high = 1;
       const Place toLow = square.low - segment.a, toHigh = square.GetHigh() - segment.a;
       for (const auto axis : {&Place::x, &Place::y, &Place::height}) {
-        const double from = toLow.*axis - GetMargin(), to = toHigh.*axis + GetMargin(), step = along.*axis;
+        const double from = toLow.*axis - _noise, to = toHigh.*axis + _noise, step = along.*axis;
         if (step == 0) continue;
         low = std::max(low, (step > 0 ? from : to) / step);
         high = std::min(high, (step > 0 ? to : from) / step);
       }
       // What only cuts a corner off is judged beside it.
-      const bool isPoint = segment.length <= GetMargin();
+      const bool isPoint = segment.length <= _noise;
       if (isPoint) low = 0, high = 1;
-      if (isPoint || (high - low) * segment.length > GetMargin())
+      if (isPoint || (high - low) * segment.length > _noise)
         segment.isCovered = IsCovered(_listed[i], low, high, known, around);
     }
   }
@@ -262,7 +258,7 @@ class CoveredContacts::Plane {
     const double share = low + 0.47 * (high - low);  // not in the middle, where others cross regular bodies
     const Place place = segment.a + along * share;
     const double length = segment.length, side = Cross(along, start.place - segment.a);
-    const bool isPoint = length <= GetMargin(), isSideClear = !isPoint && std::abs(side) > _noise * length;
+    const bool isPoint = length <= _noise, isSideClear = !isPoint && std::abs(side) > _noise * length;
 
     const double way = (place - start.place).Norm(), reach = _noise + (isPoint ? length : 0);
     WindingPair pair = start.pair, losses;
@@ -313,13 +309,8 @@ class CoveredContacts::Plane {
     }
     if (part.size() < 3) return {};
     Place sum{0, 0, 0};
-    double weights = 0;  // uneven, as others may cross in the middle
-    for (std::size_t i = 0; i < part.size(); ++i) {
-      const double weight = 1 + 0.37 * static_cast<double>(i);
-      sum = sum + part[i] * weight;
-      weights += weight;
-    }
-    return sum * (1 / weights);
+    for (const Place& corner : part) sum = sum + corner;
+    return sum * (1.0 / part.size());
   }
 
   /// Where the line between two vertices meets a plane. It does not matter which of them comes first, so that
@@ -396,7 +387,7 @@ class CoveredContacts::Plane {
       const double ofA = Cross(way, segment.a - from), ofB = Cross(way, segment.b - from);
       const Place along = segment.b - segment.a;
       const double ofFrom = Cross(along, from - segment.a), ofTo = Cross(along, to - segment.a),
-                   near = 2 * GetMargin() * segment.length;
+                   near = 2 * _noise * segment.length;
       const bool isOnLine = (ofA >= 0) != (ofB >= 0),
                  isOnWay =
                      static_cast<int>(std::min(ofFrom, ofTo) <= near) & (std::max(ofFrom, ofTo) >= -near);

@@ -162,7 +162,7 @@ class OpenSpace::Search {
   /// Returns false if a plane along a side of the cube or of the triangle parts them, or the triangle's own.
   bool ComesNear(const Sheet& sheet, const Cube& cube) const {
     const QORMathPoint middle = cube.At({0.5, 0.5, 0.5});
-    const double half = cube.size / 2 + 4 * _owner._noise;
+    const double half = cube.size / 2 + _owner._noise;
     const QORMathVector p[3] = {sheet.corners[0] - middle, sheet.corners[1] - middle,
                                 sheet.corners[2] - middle};
     for (int k = 0; k < 3; ++k)
@@ -211,8 +211,8 @@ OpenSpace::OpenSpace(const BlockMesh& mesh, WindingPair outside, double smallest
     _sheets[t].label = mesh.labels.Get(t);
   }
 
-  all.cube = {box.GetLow() - size * QORMathVector(Outset[0], Outset[1], Outset[2]), Enlargement * size};
-  all.known = {all.cube.low, outside};
+  all.cube = {box.GetLow(), size};
+  all.known = {box.GetLow() - diagonal, outside};
   constexpr double Deepest = 1e-6;  // of the whole
   smallest = std::max(smallest, Deepest * size);
 
