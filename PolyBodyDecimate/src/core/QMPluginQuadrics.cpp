@@ -11,17 +11,9 @@
 using namespace Poly::Decimate;
 using Plugin = QORPolyBodyDecimatorQMPlugin;
 
-namespace {
-
-/// A body that lies farther from the origin than so many diagonals is seen from its centre.
-constexpr double FarAway = 4;
-
-}  // namespace
-
 HRESULT Plugin::PrepareLayers() {
   const QORMathBox box = _graph->GetBoundingBox();
   _origin = box.IsEmpty() ? QORMathVector() : box.GetBoxCenter() - QORMathPoint();
-  if (_origin.Norm() <= FarAway * box.GetDiagonal().Norm()) _origin = {};
 
   Frame frame{QuadricLayer(QuadricLayer::Position, _dimension, 0, 0), {}};
   frame.solvedData.resize(QORPolyQMSolver::MaxLayerSize * _graph->GetNbDataLayers());
