@@ -20,9 +20,6 @@ using Poly::Decimate::GriddedMesh;
 
 namespace {
 
-/// So many triangles are added before the polygon is brought down to its outline again.
-constexpr std::size_t BatchSize = 250;
-
 /// The planar polygon of one cluster. It observes itself, to give texture coordinates to the vertices that
 /// are made where bars cross.
 class Outline final : private QORPolyPolygonObserver2D {
@@ -141,10 +138,8 @@ HRESULT QORPolyBodyPlaneSimplifier::ProjectAndSimplify(const GriddedMesh& mesh, 
     };
     Outline outline(cluster.plane,
                     std::all_of(cluster.triangles.begin(), cluster.triangles.end(), hasTextures));
-    for (std::size_t i = 1; i <= cluster.triangles.size(); ++i) {
-      outline.AddTriangle(mesh, cluster.triangles[i - 1]);
-      if (i % BatchSize == 0 || i == cluster.triangles.size()) outline.Unite();
-    }
+    for (const unsigned triangle : cluster.triangles) outline.AddTriangle(mesh, triangle);
+    outline.Unite();
     if (_fillHoles) outline.FillHoles();
     if (!outline.IsEmpty()) {
       outline.Simplify(_outlineTolerance);
