@@ -73,17 +73,12 @@ class Pieces {
 
   static void Judge(Piece& piece, double distance) {
     constexpr double Precision = std::numeric_limits<double>::epsilon();
-    constexpr double Rounding = 8 * Precision;  // of a few motions
     // How far files round is not known. What is so low in both respects matters to no offset.
     constexpr double ShareOfDistance = 1e-4, ShareOfSize = 1e-5;
     const double size = GetSize(piece);
     // Where size and distance balance, rounding turns the sides of the offset by as much as it would be off.
     piece.isPoint = size < std::sqrt(Precision) * distance;
-    piece.noise =
-        piece.isPoint
-            ? ShareOfSize
-            : std::max(Rounding * std::max(GetReach(piece.box.GetLow()), GetReach(piece.box.GetHigh())),
-                       std::min(ShareOfDistance * distance, ShareOfSize * size));
+    piece.noise = piece.isPoint ? ShareOfSize : std::min(ShareOfDistance * distance, ShareOfSize * size);
   }
 
   DisjointSets _sets;

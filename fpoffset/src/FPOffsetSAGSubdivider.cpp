@@ -163,7 +163,6 @@ class BlockSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
       const QORMathPoint point =
           candidate.center + _supplier._offset * (candidate.onHull - candidate.center).Normalized();
       if (!IsWorthAdding(key, point - candidate.onHull)) continue;
-      if (_ends.size() == 2 && !_borderEdges.empty() && IsCrowded(point)) _isFolded = true;
       _vertices.push_back(_mesh.AddVertex(point));
       _mesh.vertexFiliation.AddSource(_vertices.back(), source);
       _hull.AddPoint(point);
@@ -303,15 +302,6 @@ class BlockSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
     if (key.first == OfFace) return risesAbove(key.second);
     const std::vector<int>& faces = _edgeFaces[key];
     return std::any_of(faces.begin(), faces.end(), risesAbove);
-  }
-
-  /// Over a convex hull a new point is about a chord limit away from all others. A hull that asks for much
-  /// nearer ones is held down by its border, and would go on asking.
-  bool IsCrowded(const QORMathPoint& point) const {
-    constexpr double ShareOfChord = 0.1;
-    const double square = ShareOfChord * ShareOfChord * 2 * _supplier._offset * _supplier._sag;
-    return std::any_of(_points.begin(), _points.end(),
-                       [&](const QORMathPoint& other) { return point.SquareDistanceTo(other) < square; });
   }
 
   BlockSupplier& _supplier;
