@@ -37,11 +37,13 @@ TEST(ToBRep, CracksCloseUpToTwiceTheSag) {
                                               QORMathTransformation(QORMathVector(0.002 * k, 0, 0))))
                        .get());
   QORListValQORMathTransformation none;
-  const std::vector<Body> results = Prepare({nullptr, body}, none, 0.01f);
-  ASSERT_EQ(results.size(), 2u);
-  EXPECT_FALSE(results[0]);
-  test::ExpectSolid(*results[1], 2);
-  EXPECT_EQ(test::CountCells(*results[1]), (std::array{6, 12, 8}));
+  for (const float sag : {0.01f, 10.0f}) {  // the larger one is cut to the height of the triangles
+    const std::vector<Body> results = Prepare({nullptr, body}, none, sag);
+    ASSERT_EQ(results.size(), 2u);
+    EXPECT_FALSE(results[0]);
+    test::ExpectSolid(*results[1], 2);
+    EXPECT_EQ(test::CountCells(*results[1]), (std::array{6, 12, 8}));
+  }
   // Without a sag it is the resolution of the scale level that counts.
   for (const int level : {0, 2, 3, 4}) {
     const Body result = Prepare({body}, none, -1, level)[0];
