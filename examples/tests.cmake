@@ -172,7 +172,7 @@ add_test(NAME example_heal_bored COMMAND example_heal ${data}/bored.obj ${PROJEC
 set_tests_properties(example_heal_bored PROPERTIES PASS_REGULAR_EXPRESSION "volume 531.16")
 # The six sides of a box lie a little apart.
 add_test(NAME example_heal_gaps COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/gaps.obj 0)
-set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.005")
+set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.003")
 add_test(NAME example_heal_sewn COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/box.obj 0.01)
 set_tests_properties(example_heal_sewn PROPERTIES PASS_REGULAR_EXPRESSION "volume (999|1000)")
 # Blocks that only share corners and sides are all there: 345 mm3.

@@ -349,8 +349,10 @@ TEST(Stitcher, ASheetNarrowerThanTheToleranceStays) {
   for (const double tolerance : {-1.0, 1.1, 3.0}) {  // One below 0 counts as 0.
     QORPolyBodyStitcher stitcher;
     stitcher.SetStitchingTolerance(tolerance);
-    stitcher.AddPolyBody(*test::MakeBody(strip));
-    EXPECT_NEAR(test::Area(test::ToSoup(*stitcher.Run())), 10, 1e-9) << tolerance;
+    for (const Soup& soup : {strip, test::Together({strip, test::Box({0, 20, 0}, {10, 30, 10})})}) {
+      stitcher.AddPolyBody(*test::MakeBody(soup));
+      EXPECT_NEAR(test::Area(test::ToSoup(*stitcher.Run())), test::Area(soup), 1e-9) << tolerance;
+    }
   }
 }
 
@@ -392,6 +394,45 @@ TEST(Stitcher, TrianglesBesideACommonWallTurnBack) {
       turnOver(first);
       turnOver(second);
     }
+}
+
+/// A solid that fills a slot of another one. Some sides have points on their borders where those beside them
+/// have none. Two loose triangles make sure that solids are not turned back in the end.
+TEST(Stitcher, NothingTurnsWhereBordersAreDividedUnevenly) {
+  const Soup slotted = test::Prism({{0, 0}, {6, 0}, {6, 6}, {4, 6}, {4, 2}, {2, 2}, {2, 6}, {0, 6}}, 0, 1);
+  const Soup both = test::Together({slotted, test::Box({2, 2, 0}, {4, 6, 1})});
+  test::Random random(10);
+  for (int round = 0; round < test::Cases(100); ++round) {
+    Soup uneven{both.points, {}};
+    for (const double x : {-9.0, 9.0}) {
+      const int first = static_cast<int>(uneven.points.size());
+      uneven.points.insert(uneven.points.end(), {{x, x, x}, {x, x + 1, x}, {x, x, x + 1}});
+      uneven.triangles.push_back({first, first + 1, first + 2});
+    }
+    for (std::size_t t = 0; t < both.triangles.size(); ++t) {
+      auto corners = both.triangles[t];
+      for (int i = 0; i < 3; ++i) {  // the side before the first corner is the diagonal of a rectangle
+        const QORMathVector side = both.points[corners[0]] - both.points[corners[1]];
+        if ((side.x != 0) + (side.y != 0) + (side.z != 0) == 1 && test::UniformInt(random, 0, 1)) break;
+        std::rotate(corners.begin(), corners.begin() + 1, corners.end());
+      }
+      const auto [a, b, c] = corners;
+      if (test::UniformInt(random, 0, 1)) {
+        uneven.triangles.push_back({a, b, c});
+        continue;
+      }
+      const int middle = static_cast<int>(uneven.points.size());
+      uneven.points.push_back((both.points[a] + both.points[b]) * 0.5);
+      uneven.triangles.insert(uneven.triangles.end(), {{a, middle, c}, {middle, b, c}});
+    }
+    QORPolyBodyStitcher stitcher;
+    stitcher.SetStitchingTolerance(0.001);
+    stitcher.AddPolyBody(*test::MakeBody(test::Welded(uneven)));
+    Soup sewn = test::ToSoup(*stitcher.Run());
+    std::erase_if(sewn.triangles,
+                  [&](const auto& corners) { return std::abs(sewn.points[corners[0]].x) == 9; });
+    EXPECT_NEAR(test::Volume(sewn), 36, 1e-9) << round;
+  }
 }
 
 TEST(Stitcher, ATubeInATubeStaysASolidWhereATriangleIsTurnedOver) {

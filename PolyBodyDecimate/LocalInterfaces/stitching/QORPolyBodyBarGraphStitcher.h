@@ -15,8 +15,10 @@ class QORPolyBodyBarGraphStitcher {
     bool mergedNodeBars = false;  ///< those that stitching has closed
   };
 
-  /// With `flip`, a sheet is turned over when it meets another one that faces the other way.
-  explicit QORPolyBodyBarGraphStitcher(bool flip = false) : _flip(flip) {}
+  /// With `flip`, a sheet is turned over when it meets others that face the other way, also across a crack
+  /// that is narrower than the tolerance.
+  explicit QORPolyBodyBarGraphStitcher(bool flip = false, double tolerance = 0)
+      : _flip(flip), _tolerance(tolerance) {}
 
   /// All stages. `insideFaces`: boundaries of one face are joined too, whatever their data. `notFullEdges`: a
   /// new edge that does not part two faces goes again. `differentNormals`: nodes within a face are joined
@@ -47,4 +49,5 @@ class QORPolyBodyBarGraphStitcher {
   HRESULT MergeBarPairs(QORPolyBodyBarGraph& graph, const QORSetOfInt& bars) const;
 
   bool _flip, _insideFaces = false, _differentNormals = false;
+  double _tolerance;
 };

@@ -1,13 +1,20 @@
 #pragma once
 
+#include "PolyDisjointSets.h"
 #include "QORPolyBodyBarGraph.h"
 
 namespace Poly::Decimate {
 
-/// Turns sheets over so that more triangles run against each other where sheets end along the same line, also
-/// where more than two do, as around the wall between two solids. Small sheets are turned first.
+/// Returns the sheets of a graph, the triangles that hang together, as sets of bars.
+DisjointSets FindSheets(const QORPolyBodyBarGraph& graph);
+
+/// Turns sheets over so that their borders run against each other wherever they lie within the tolerance of
+/// each other. The borders need have no common points, and any number of them may meet, as around the wall
+/// between two solids. Returns false if nothing is turned.
 ///
-/// This comes before bars are paired. `SheetTurns` then chooses among the sheets whose bars are pairs.
-void BalanceSheets(QORPolyBodyBarGraph& graph);
+/// Of sheets that hang together as little as possible is turned: one triangle that looks the wrong way must
+/// not turn all others, else a solid would come out with its cavities as material. Of equal parts, the first
+/// one stays.
+bool BalanceSheets(QORPolyBodyBarGraph& graph, double tolerance);
 
 }  // namespace Poly::Decimate

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyDisjointSets.h"
 #include "PolyWeldPoints.h"
 #include "QORMathConstants.h"
 #include "QORPolyBodyBarGraphCollapser.h"
@@ -18,6 +19,8 @@ using Snapper = QORPolyBodyBarGraphSnapper;
 using GraphStitcher = QORPolyBodyBarGraphStitcher;
 
 namespace {
+
+using Partition = QORPolyBarGraphSpatialPartitionOper;
 
 /// Returns the length of the borders. Where solids touch, they may have borders at the same places that run
 /// against each other, which count for none.
@@ -45,14 +48,55 @@ int CountTriangles(const Graph& graph) {
   return count;
 }
 
-double GetArea(const Graph& graph) {
-  double area = 0;
-  graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
-    const auto& [a, b, c] = triangle.nodes;
-    const QORMathPoint origin = graph.GetPosition(a);
-    area += ((graph.GetPosition(b) - origin) ^ (graph.GetPosition(c) - origin)).Norm() / 2;
+/// Returns true if stitching has joined the far sides of a narrow sheet: closing cracks takes hardly any
+/// area. All that is given near one sheet of the result counts together, since loose triangles hang together
+/// there.
+bool HasLostSheet(const Graph& given, const Graph& stitched, double tolerance) {
+  constexpr double MostLost = 0.1;  // of the area: triangles may be as thin as the cracks
+  QORMathBox box = given.GetBoundingBox();
+  box.Inflate(tolerance);
+  const QORPolyBaseSpatialPartitionOper grid(box, tolerance);
+  std::map<Partition::CellIndex, int> cells;  // with nodes of the given graph
+  Poly::DisjointSets parts;                   // of cells and of nodes of the result
+  const auto forEachTriangle = [](const Graph& graph, const auto& act) {
+    graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
+      const auto& [a, b, c] = triangle.nodes;
+      const QORMathPoint p = graph.GetPosition(a);
+      act(triangle.nodes, ((graph.GetPosition(b) - p) ^ (graph.GetPosition(c) - p)).Norm() / 2);
+    });
+  };
+  std::vector<std::pair<int, double>> before, after;  // areas of triangles, each with a member of its part
+  forEachTriangle(given, [&](const auto& nodes, double area) {
+    for (const int node : nodes) {
+      Partition::CellIndex index;
+      if (!grid.GetCellFromPoint(given.GetPosition(node), index)) continue;
+      const auto [cell, isNew] = cells.try_emplace(index, parts.Size());
+      if (isNew) parts.Add();
+      if (node == nodes[0])
+        before.emplace_back(cell->second, area);
+      else
+        parts.Unite(before.back().first, cell->second);
+    }
   });
-  return area;
+  const int first = parts.Size();
+  for (int node = 0; node <= stitched.GetMaxNodeIndex(); ++node) parts.Add();
+  forEachTriangle(stitched, [&](const auto& nodes, double area) {
+    after.emplace_back(first + nodes[0], area);
+    for (const int node : nodes) parts.Unite(first + nodes[0], first + node);
+  });
+  for (const int node : Nodes(stitched)) {
+    Partition::CellIndex low, high, index;
+    if (!grid.GetCells(stitched.GetPosition(node), tolerance, low, high)) continue;
+    for (index[0] = low[0]; index[0] <= high[0]; ++index[0])
+      for (index[1] = low[1]; index[1] <= high[1]; ++index[1])
+        for (index[2] = low[2]; index[2] <= high[2]; ++index[2])
+          if (const auto cell = cells.find(index); cell != cells.end())
+            parts.Unite(first + node, cell->second);
+  }
+  std::vector<double> missing(parts.Size());
+  for (const auto& [member, area] : before) missing[parts.Find(member)] += (1 - MostLost) * area;
+  for (const auto& [member, area] : after) missing[parts.Find(member)] -= area;
+  return std::ranges::any_of(missing, [](double area) { return area > 0; });
 }
 
 }  // namespace
@@ -103,8 +147,6 @@ HRESULT Snapper::StitchStep(Graph& graph, StepKind kind, double tolerance, bool 
 /// little border as they can to the later ones.
 void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Graph& stitched) {
   if (tolerance <= 0) return;
-  // A step that takes more of the area has not closed cracks, but joined the far sides of a narrow sheet.
-  constexpr double MostLost = 0.1;
   double open = GetOpenLength(stitched);
   // Closing cracks takes no triangle away, but bars that are shorter than the tolerance may have collapsed.
   int nbTriangles = CountTriangles(stitched);
@@ -116,7 +158,7 @@ void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Gra
       const double left = GetOpenLength(graph);
       const int nbLeft = CountTriangles(graph);
       if (std::pair(left, -nbLeft) >= std::pair(open, -nbTriangles) || (kind == Collapse && left > 0) ||
-          GetArea(graph) < (1 - MostLost) * GetArea(stitched))
+          HasLostSheet(given, graph, tolerance))
         continue;
       open = left;
       nbTriangles = nbLeft;
@@ -129,7 +171,7 @@ void Snapper::StitchInSteps(const Graph& given, double tolerance, bool flip, Gra
 }
 
 HRESULT Snapper::CloseBetweenFaces(double edgeAngle, bool notFullEdges) {
-  const QORPolyBodyBarGraphStitcher stitcher(_flip);
+  const QORPolyBodyBarGraphStitcher stitcher(_flip, _tolerance);
   QORSetOfInt stitched;
   HRESULT result = stitcher.StitchFaceAndWireBars(*_graph);
   if (SUCCEEDED(result)) result = stitcher.SplitFacesAtEdgeBars(*_graph, {edgeAngle, false}, notFullEdges);

@@ -1,7 +1,6 @@
 // Nodes at exactly the same position are merged, and then each two bars between the same nodes that have one
 // triangle each. `EqualNodes` finds equal positions by their hashes, in linear time.
-// The bars of sheets that face opposite ways cannot be merged, so `BalanceSheets` and then `SheetTurns` turn
-// some before.
+// The bars of sheets that face opposite ways cannot be merged, so `BalanceSheets` then turns some over.
 
 #include "QORPolyBodyBarGraphStitcher.h"
 
@@ -19,7 +18,6 @@
 #include "QORPolyBodyBarGraphCollapser.h"
 #include "QORPolyBodyBarGraphManifolds.h"
 #include "SheetBalance.h"
-#include "SheetTurns.h"
 
 using namespace Poly::Decimate;
 using GraphStitcher = QORPolyBodyBarGraphStitcher;
@@ -103,34 +101,6 @@ HRESULT AbsorbWireBar(Graph& graph, const EqualNodes& equal, int wire) {
   return result;
 }
 
-/// Two bars between the same nodes, each with one triangle.
-struct BarPair {
-  int low, high;
-
-  /// The node from which the triangle of a bar lies on the left.
-  static int GetStart(const Graph& graph, int bar) {
-    return graph.GetAdjacentFace(graph.Node0(bar), bar) ? graph.Node0(bar) : graph.Node1(bar);
-  }
-  double GetLength(const Graph& graph) const {
-    return graph.GetPosition(graph.Node0(low)).DistanceTo(graph.GetPosition(graph.Node1(low)));
-  }
-  bool RunAgainstEachOther(const Graph& graph) const { return GetStart(graph, low) != GetStart(graph, high); }
-};
-
-/// Turns sheets over so that the pairs run against each other.
-void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
-  if (std::ranges::all_of(pairs, [&](const BarPair& pair) { return pair.RunAgainstEachOther(graph); }))
-    return;
-  SheetTurns turns(graph);
-  for (const BarPair& pair : pairs)
-    turns.AddMeeting(pair.low, pair.high, !pair.RunAgainstEachOther(graph), pair.GetLength(graph));
-  turns.Decide();
-  QORSetOfInt turned;
-  for (const int bar : Bars(graph))
-    if (turns.IsTurned(bar)) turned.Insert(bar);
-  if (!turned.IsEmpty()) graph.ReverseSheet(turned);
-}
-
 }  // namespace
 
 HRESULT GraphStitcher::Run(Graph& graph, bool flip, bool insideFaces, const MakeEdgeBarParameter& edgeBars,
@@ -152,7 +122,6 @@ HRESULT GraphStitcher::Run(Graph& graph, bool flip, bool insideFaces, const Make
 
 HRESULT GraphStitcher::StitchFaceAndWireBars(Graph& graph) const {
   if (const HRESULT result = MergeEqualNodes(graph); FAILED(result)) return result;
-  if (_flip) BalanceSheets(graph);
   QORSetOfInt boundary;
   std::vector<int> wires;
   for (const int bar : Bars(graph))
@@ -203,24 +172,27 @@ HRESULT GraphStitcher::MergeEqualNodes(Graph& graph) const {
 }
 
 /// Merges each of the bars with its twin, where there are exactly two. Triangles that face opposite ways
-/// share no bar.
+/// share no bar, unless one of them can be turned.
 HRESULT GraphStitcher::MergeBarPairs(Graph& graph, const QORSetOfInt& bars) const {
-  std::vector<BarPair> pairs;
+  HRESULT result = S_FALSE;
   QORRawCollint twins;
   const auto hasOneTriangle = [&](int bar) { return graph.IsBoundaryBar(bar) && !graph.IsWireBar(bar); };
-  for (const int bar : bars) {
-    graph.FindBars(graph.Node0(bar), graph.Node1(bar), twins);
-    if (twins.Size() == 2 && hasOneTriangle(twins[1]) && hasOneTriangle(twins[2]))
-      pairs.push_back({twins[1], twins[2]});
-  }
-  if (_flip) FlipSheets(graph, pairs);
-  HRESULT result = S_FALSE;
-  for (const BarPair& pair : pairs) {
-    if (!graph.IsBarValid(pair.high) || !pair.RunAgainstEachOther(graph)) continue;
-    const int start = BarPair::GetStart(graph, pair.low);
-    result = graph.MergeBars(start, pair.low, graph.GetMate(pair.low, start), pair.high);
-    if (FAILED(result)) break;
-  }
+  /// The node from which the triangle of a bar lies on the left.
+  const auto getStart = [&](int bar) {
+    return graph.GetAdjacentFace(graph.Node0(bar), bar) ? graph.Node0(bar) : graph.Node1(bar);
+  };
+  const auto mergePairs = [&] {
+    for (const int bar : bars) {
+      if (!graph.IsBarValid(bar)) continue;
+      graph.FindBars(graph.Node0(bar), graph.Node1(bar), twins);
+      if (twins.Size() != 2 || !hasOneTriangle(twins[1]) || !hasOneTriangle(twins[2])) continue;
+      const int start = getStart(twins[1]), end = getStart(twins[2]);
+      if (start != end) result = graph.MergeBars(start, twins[1], end, twins[2]);
+      if (FAILED(result)) return;
+    }
+  };
+  mergePairs();
+  if (SUCCEEDED(result) && _flip && !bars.IsEmpty() && BalanceSheets(graph, _tolerance)) mergePairs();
   return result;
 }
 
@@ -259,12 +231,11 @@ void GraphStitcher::TurnOutwards(Graph& graph) const {
   if (!_flip) return;
   std::vector<std::array<QORMathPoint, 3>> triangles;
   std::vector<int> barOf;  // one of each triangle
-  Poly::DisjointSets sheets(graph.GetMaxBarIndex() + 1);
+  const Poly::DisjointSets sheets = FindSheets(graph);
   graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
     const auto& [a, b, c] = triangle.nodes;
     triangles.push_back({graph.GetPosition(a), graph.GetPosition(b), graph.GetPosition(c)});
     barOf.push_back(triangle.bars[0]);
-    for (const int bar : triangle.bars) sheets.Unite(barOf.back(), bar);
   });
   const QORMathPoint origin = graph.GetBoundingBox().GetLow();
   std::vector<double> volumes(sheets.Size());

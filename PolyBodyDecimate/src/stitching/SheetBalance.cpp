@@ -1,120 +1,223 @@
-// A *seam* is a line between two nodes at which several triangles end. It is balanced when as many of
-// them run one way as the other. The *gain* of a sheet is how many more triangles would have a counterpart if
-// the sheet were turned over. The smallest sheet with a gain is turned, until there is none. Each turn lowers
-// the number of triangles without a counterpart, so this ends.
+// Where a surface is whole, the borders of its sheets cancel each other out: along each line as many of them
+// run one way as the other. How far they are from that is measured as the *norm of a current*: for each two
+// borders the length along which they lie side by side, above 0 where they run the same way, and less the
+// farther they are apart. What two sheets have of it is their *strain*. Points need not agree for that, nor
+// need it be known which two of several borders are to be joined.
+//
+// A sheet is turned if the strain with all others says so; a surface that is whole has none that could be
+// lowered. Then each sheet joins the one that it fits best, and these groups are turned as the sheets were,
+// until nothing fits any more. Each round at least halves the number of groups that have such a neighbour.
 
 #include "SheetBalance.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <map>
-#include <set>
-#include <span>
-#include <tuple>
-#include <unordered_map>
+#include <cmath>
 #include <utility>
 #include <vector>
 
 #include "PolyDecimateGraph.h"
+#include "QORPolyBarGraphSpatialPartitionOper.h"
 #include "QORPolyBodyBarGraphFaceFlip.h"
+#include "QORTolerance.h"
 
 namespace Poly::Decimate {
 
 namespace {
 
+struct Strain {
+  int a, b;           ///< groups, each named by its lowest bar; the lower one first
+  double sum, gross;  ///< of what the borders contribute, and of its amounts
+};
+
+void AddUp(std::vector<Strain>& strains) {
+  for (Strain& strain : strains)
+    if (strain.b < strain.a) std::swap(strain.a, strain.b);
+  std::ranges::stable_sort(strains, {}, [](const Strain& strain) { return std::pair(strain.a, strain.b); });
+  std::size_t count = 0;
+  for (const Strain& strain : strains) {
+    if (strain.a == strain.b) continue;
+    if (count == 0 || strains[count - 1].a != strain.a || strains[count - 1].b != strain.b) {
+      strains[count++] = strain;
+    } else {
+      strains[count - 1].sum += strain.sum;
+      strains[count - 1].gross += strain.gross;
+    }
+  }
+  strains.resize(count);
+}
+
+/// Measures the strains between the borders of a graph.
+class BorderStrains {
+ public:
+  BorderStrains(const Graph& graph, double tolerance) : _graph(graph) {
+    const QORMathBox box = graph.GetBoundingBox();
+    const double rounding = QORGetDefaultTolerance().GetRelativeFactor() *
+                            ((box.GetLow() - QORMathPoint()).Norm() + box.GetDiagonal().Norm());
+    _reach = std::max(tolerance, rounding);
+  }
+
+  std::vector<Strain> Find(const DisjointSets& sheets) const {
+    std::vector<int> bars;
+    double length = 0;
+    for (const int bar : Bars(_graph))
+      if (_graph.IsBoundaryBar(bar) && !_graph.IsWireBar(bar)) {
+        bars.push_back(bar);
+        length += _graph.GetPosition(_graph.Node0(bar)).DistanceTo(_graph.GetPosition(_graph.Node1(bar)));
+      }
+    if (bars.empty()) return {};
+    const double width = std::max(2 * _reach, length / static_cast<double>(bars.size()));
+    QORMathBox box = _graph.GetBoundingBox();
+    box.Inflate(width);
+    QORPolyBarGraphSpatialPartitionOper partition(box, width);
+    partition.SetBarGraph(_graph);
+    partition.AddNodesAndBars(0, Graph::AnyBar);
+    std::vector<std::pair<int, int>> pairs;
+    for (const int bar : bars)
+      for (const int node : {_graph.Node0(bar), _graph.Node1(bar)})
+        for (const int other : partition.GetBarsNear(node, _reach))
+          if (sheets.Find(bar) != sheets.Find(other)) pairs.push_back(std::minmax(bar, other));
+    std::ranges::sort(pairs);
+    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
+    std::vector<Strain> strains;
+    for (const auto& [a, b] : pairs)
+      if (const double strain = Measure(a, b); strain != 0)
+        strains.push_back({sheets.Find(a), sheets.Find(b), strain, std::abs(strain)});
+    AddUp(strains);
+    return strains;
+  }
+
+ private:
+  /// The ends of a bar, with its triangle on the left of the way between them.
+  std::pair<QORMathPoint, QORMathPoint> GetEnds(int bar) const {
+    const int a = _graph.Node0(bar), b = _graph.Node1(bar);
+    const bool isForward = _graph.GetAdjacentFace(a, bar) != 0;
+    return {_graph.GetPosition(isForward ? a : b), _graph.GetPosition(isForward ? b : a)};
+  }
+
+  double Measure(int bar, int other) const {
+    // Tolerances are chosen generously. So what is much nearer has to count for more, else the far side of a
+    // wall that is hardly thicker would have a say.
+    constexpr double WidthOfCracks = 0.1;  // in tolerances
+    const auto [a, b] = GetEnds(bar);
+    const auto [c, d] = GetEnds(other);
+    const QORMathVector along = (b - a).Normalized();
+    const double length = (b - a) * along, from = (c - a) * along, to = (d - a) * along;
+    const double first = std::clamp(from, 0.0, length), last = std::clamp(to, 0.0, length);
+    if (first == last) return 0;
+    const double middle = (first + last) / 2;
+    const QORMathPoint beside = c + (d - c) * ((middle - from) / (to - from));
+    const double distance = beside.DistanceTo(a + along * middle);
+    return distance < _reach ? (last - first) / (1 + distance / (WidthOfCracks * _reach)) : 0;
+  }
+
+  const Graph& _graph;
+  double _reach;
+};
+
 class SheetBalance {
  public:
-  explicit SheetBalance(const Graph& graph) {
-    struct End {
-      std::pair<int, int> nodes;  // the lower one first
-      int bar, direction;
-    };
-    std::vector<End> ends;
-    for (const int bar : Bars(graph)) {
-      if (!graph.IsBoundaryBar(bar) || graph.IsWireBar(bar)) continue;
-      const std::pair<int, int> nodes = std::minmax(graph.Node0(bar), graph.Node1(bar));
-      ends.push_back({nodes, bar, graph.GetAdjacentFace(nodes.first, bar) ? 1 : -1});
-    }
-    std::ranges::sort(ends, {}, [](const End& end) { return std::pair(end.nodes, end.bar); });
-    const auto forEachSeam = [&](const auto& act) {
-      for (auto first = ends.begin(), last = first; first != ends.end(); first = last) {
-        last = std::find_if(first, ends.end(), [&](const End& end) { return end.nodes != first->nodes; });
-        if (last - first > 1) act(std::span(first, last));
-      }
-    };
-    bool isBalanced = true;
-    forEachSeam([&](std::span<const End> seam) {
-      int sum = 0;
-      for (const End& end : seam) sum += end.direction;
-      isBalanced &= sum == 0;
-    });
-    if (isBalanced) return;
-
-    std::unordered_map<int, int> sheetOfBar;
-    forEachSeam([&](std::span<const End> seam) {
-      Seam& sums = _seams.emplace_back();
-      for (const End& end : seam) {
-        if (!sheetOfBar.contains(end.bar)) {
-          const QORSetOfInt members = QORPolyBodyBarGraphFaceFlip::GetSheet(graph, end.bar);
-          for (const int member : members) sheetOfBar[member] = static_cast<int>(_sheets.size());
-          _sheets.push_back({end.bar, static_cast<int>(members.Size()), 0, false, {}});
-        }
-        sums[sheetOfBar[end.bar]] += end.direction;
-      }
-      for (const auto& [sheet, sum] : sums)
-        _sheets[sheet].seams.push_back(static_cast<int>(_seams.size()) - 1);
-    });
-    for (const Seam& seam : _seams) Count(seam, 1);
+  SheetBalance(const Graph& graph, double tolerance)
+      : _sheets(FindSheets(graph)),
+        _groups(_sheets),
+        _strains(BorderStrains(graph, tolerance).Find(_sheets)),
+        _sizes(_sheets.Size()),
+        _isTurned(_sheets.Size()) {
+    graph.ForEachTriangle([&](const Graph::Triangle& triangle) { ++_sizes[_sheets.Find(triangle.bars[0])]; });
   }
 
   /// Returns a bar of each sheet that has to be turned.
   std::vector<int> Run() {
-    while (!_useful.empty()) Turn(std::get<2>(*_useful.begin()));
+    do TurnGroups();
+    while (JoinGroups());
+    // A group may as well be turned as a whole.
+    std::vector<int> surplus(_sheets.Size());  // triangles that are turned, less those that are not
+    for (int sheet = 0; sheet < _sheets.Size(); ++sheet)
+      surplus[_groups.Find(sheet)] += _isTurned[sheet] ? _sizes[sheet] : -_sizes[sheet];
     std::vector<int> turned;
-    for (const Sheet& sheet : _sheets)
-      if (sheet.isTurned) turned.push_back(sheet.bar);
+    for (int sheet = 0; sheet < _sheets.Size(); ++sheet) {
+      const int group = _groups.Find(sheet);
+      const bool turnsOthers = surplus[group] != 0 ? surplus[group] > 0 : _isTurned[group];
+      if (_sheets.Find(sheet) == sheet && _isTurned[sheet] != turnsOthers) turned.push_back(sheet);
+    }
     return turned;
   }
 
  private:
-  /// For each sheet that ends there, how many of its triangles run forwards, less those that run back.
-  using Seam = std::map<int, int>;
-  struct Sheet {
-    int bar, size, gain;
-    bool isTurned;
-    std::vector<int> seams;
-  };
-
-  void Turn(int sheet) {
-    _sheets[sheet].isTurned = !_sheets[sheet].isTurned;
-    for (const int seam : _sheets[sheet].seams) {
-      Count(_seams[seam], -1);
-      _seams[seam][sheet] *= -1;
-      Count(_seams[seam], 1);
+  void TurnGroups() {
+    // Of the gross strain. A triangle that is turned over beside the wall between two solids has a third. A
+    // solid as a whole has none, but for cracks of different widths around it.
+    constexpr double LeastStrain = 0.1;
+    struct Group {
+      int size = 0;
+      double gross = 0;
+      std::vector<std::pair<int, double>> neighbours;
+      int side = 1;  ///< -1 if it is turned
+    };
+    std::vector<Group> groups(_strains.empty() ? 0 : _sheets.Size());
+    std::vector<int> order;
+    for (const auto& [a, b, sum, gross] : _strains)
+      for (const auto& [own, other] : {std::pair(a, b), std::pair(b, a)}) {
+        if (groups[own].neighbours.empty()) order.push_back(own);
+        groups[own].neighbours.emplace_back(other, sum);
+        groups[own].gross += gross;
+      }
+    for (int sheet = 0; sheet < std::ssize(groups); ++sheet)
+      groups[_groups.Find(sheet)].size += _sizes[sheet];
+    std::ranges::sort(order, {}, [&](int group) { return std::pair(groups[group].size, -group); });
+    for (const int number : order) {
+      Group& group = groups[number];
+      double strain = 0;
+      for (const auto& [other, sum] : group.neighbours) strain += groups[other].side * sum;
+      if (strain > LeastStrain * group.gross) group.side = -1;
     }
+    for (Strain& strain : _strains) strain.sum *= groups[strain.a].side * groups[strain.b].side;
+    for (int sheet = 0; sheet < std::ssize(groups); ++sheet)
+      if (groups[_groups.Find(sheet)].side < 0) _isTurned[sheet] = !_isTurned[sheet];
   }
 
-  /// Adds to the gains of the sheets what the seam contributes, or takes it away.
-  void Count(const Seam& seam, int sign) {
-    int surplus = 0;
-    for (const auto& [sheet, sum] : seam) surplus += sum;
-    for (const auto& [number, sum] : seam) {
-      Sheet& sheet = _sheets[number];
-      if (sheet.gain > 0) _useful.erase({sheet.size, -sheet.gain, number});
-      sheet.gain += sign * (std::abs(surplus) - std::abs(surplus - 2 * sum));
-      if (sheet.gain > 0) _useful.emplace(sheet.size, -sheet.gain, number);
+  /// Returns false if no two groups fit.
+  bool JoinGroups() {
+    std::vector<std::pair<double, int>> best(_strains.empty() ? 0 : _sheets.Size());
+    for (const auto& [a, b, sum, gross] : _strains) {
+      best[a] = std::min(best[a], {sum, b});
+      best[b] = std::min(best[b], {sum, a});
     }
+    bool isJoined = false;
+    for (int group = 0; group < std::ssize(best); ++group)
+      if (best[group].first < 0) {
+        _groups.Unite(group, best[group].second);
+        isJoined = true;
+      }
+    for (Strain& strain : _strains) {
+      strain.a = _groups.Find(strain.a);
+      strain.b = _groups.Find(strain.b);
+    }
+    AddUp(_strains);
+    return isJoined;
   }
 
-  std::vector<Sheet> _sheets;
-  std::vector<Seam> _seams;
-  std::set<std::tuple<int, int, int>> _useful;  ///< sheets with a gain: size, gain below 0, number
+  const DisjointSets _sheets;
+  DisjointSets _groups;  ///< of the bars, too
+  std::vector<Strain> _strains;
+  std::vector<int> _sizes;      ///< triangles, by sheet
+  std::vector<char> _isTurned;  ///< by sheet
 };
 
 }  // namespace
 
-void BalanceSheets(Graph& graph) {
-  for (const int bar : SheetBalance(graph).Run()) QORPolyBodyBarGraphFaceFlip::Flip(graph, bar);
+DisjointSets FindSheets(const Graph& graph) {
+  DisjointSets sheets(graph.GetMaxBarIndex() + 1);
+  graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
+    sheets.Unite(triangle.bars[0], triangle.bars[1]);
+    sheets.Unite(triangle.bars[0], triangle.bars[2]);
+  });
+  return sheets;
+}
+
+bool BalanceSheets(Graph& graph, double tolerance) {
+  const std::vector<int> turned = SheetBalance(graph, tolerance).Run();
+  for (const int bar : turned) QORPolyBodyBarGraphFaceFlip::Flip(graph, bar);
+  return !turned.empty();
 }
 
 }  // namespace Poly::Decimate

@@ -17,9 +17,7 @@
 #include <vector>
 
 #include "QORPolyBodyBarGraphCollapser.h"
-#include "QORPolyBodyBarGraphFaceFlip.h"
 #include "QORPolyBodyBarGraphSnapper.h"
-#include "SheetTurns.h"
 
 using namespace Poly::Decimate;
 using Snapper = QORPolyBodyBarGraphSnapper;
@@ -99,44 +97,28 @@ std::vector<Meeting> MatchRims(const Rim& a, const Rim& b, double tolerance) {
 }  // namespace
 
 /// Cuts the boundary into chains from group to group, finds where two chains that have the same ends meet,
-/// and merges them there. Chains whose faces are turned against each other wait until all others are zipped.
-class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
+/// and merges them there. Chains whose faces are turned against each other come last.
+class Snapper::ChainZipper {
  public:
   ChainZipper(Snapper& snapper, SnapRegistry& registry, QORSetOfInt& zipped)
       : _snapper(snapper),
         _graph(*snapper._graph),
         _registry(registry),
         _zipped(zipped),
-        _collapser(_graph, true, false) {
-    if (snapper._flip) _turns.emplace(_graph);
-  }
+        _collapser(_graph, true, false) {}
 
   HRESULT Run() {
     BuildChains();
-    ForEachPair(false, [&](const Pairing& pairing) { Zip(pairing); });
-    if (!_turns) return _result;
-
-    std::vector<Pairing> opposed;
-    ForEachPair(true, [&](const Pairing& pairing) { opposed.push_back(pairing); });
-    if (opposed.empty()) return _result;
-    _turns->Decide();
-    for (const int bar : _lips)
-      if (_graph.IsBarValid(bar) && _turns->IsTurned(bar) && _flipped.Insert(bar) == S_OK)
-        QORPolyBodyBarGraphFaceFlip::Flip(_graph, bar, this);
-    for (const Pairing& pairing : opposed)
-      if (_turns->IsTurned(pairing.lips[0]) != _turns->IsTurned(pairing.lips[1]) &&
-          IsWaiting(pairing.chains[0]) && IsWaiting(pairing.chains[1]))
-        Zip(pairing);
+    for (const bool areOpposed : {false, true})
+      ForEachPair(areOpposed, [&](const Pairing& pairing) { Zip(pairing); });
     return _result;
   }
 
  private:
   struct Pairing {
     int chains[2];
-    int lips[2];  ///< the first bars of the chains
   };
 
-  void ReactToFlipBar(int bar) override { _flipped.Insert(bar); }
   void Note(HRESULT code) { _result = FirstFailure(_result, FAILED(code) ? code : S_OK); }
 
   // ---- chains ----
@@ -189,14 +171,6 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
                                                         : _graph.Node0(chain.bars.back()));
   }
 
-  double GetLength(const std::vector<int>& bars) const {
-    double length = 0;
-    for (const int bar : bars)
-      if (_graph.IsBarValid(bar))
-        length += (_graph.GetPosition(_graph.Node1(bar)) - _graph.GetPosition(_graph.Node0(bar))).Norm();
-    return length;
-  }
-
   // ---- pairing ----
 
   /// Calls `act` for the chains of two faces that can be paired, and that face the same way or not.
@@ -209,14 +183,10 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
           const BoundaryChain &a = _registry.GetChain(chains[k]), &b = _registry.GetChain(chains[j]);
           if (!IsWaiting(chains[j]) || a.face == b.face || (a.isFaceOnLeft == b.isFaceOnLeft) != areOpposed)
             continue;
-          const Pairing pairing{{chains[k], chains[j]}, {a.bars.front(), b.bars.front()}};
+          const Pairing pairing{{chains[k], chains[j]}};
           if (!GetEndGroup(chains[k]) || GetEndGroup(chains[k]) != GetEndGroup(chains[j]) ||
               FindMeetings(pairing).empty())
             continue;
-          if (_turns) {
-            _turns->AddMeeting(pairing.lips[0], pairing.lips[1], areOpposed, GetLength(a.bars));
-            _lips.insert(_lips.end(), std::begin(pairing.lips), std::end(pairing.lips));
-          }
           act(pairing);
         }
     }
@@ -303,9 +273,6 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
   SnapRegistry& _registry;
   QORSetOfInt& _zipped;
   QORPolyBodyBarGraphCollapser _collapser;
-  std::optional<SheetTurns> _turns;  ///< if sheets may be turned
-  std::vector<int> _lips;            ///< bars along which sheets meet
-  QORSetOfInt _flipped;              ///< bars; a sheet may have many lips, but turns once
   HRESULT _result = S_OK;
 };
 

@@ -9,13 +9,6 @@
 using namespace Poly::Decimate;
 using Snapper = QORPolyBodyBarGraphSnapper;
 
-namespace {
-
-/// Searches reach a little farther than the tolerance, which the tests of distance then apply.
-constexpr double SearchMargin = 1.1;
-
-}  // namespace
-
 /// The nearest boundary node that shares a face with this one and is not in its group; or a bar, where that
 /// is nearer and the foot is not close to one of its ends.
 Snapper::Snap Snapper::FindSnap(int node, const Partition& partition, const SnapRegistry& registry) const {
@@ -31,7 +24,7 @@ Snapper::Snap Snapper::FindSnap(int node, const Partition& partition, const Snap
 
   Snap snap;
   double nodeSquare = 0, barSquare = 0;
-  for (const int other : partition.GetNodesNear(node, SearchMargin * t)) {
+  for (const int other : partition.GetNodesNear(node, t)) {
     const double square = position.SquareDistanceTo(_graph->GetPosition(other));
     if ((snap.node ? square >= nodeSquare : square > t * t) ||
         (group && registry.GetGroupOfNode(other) == group))
@@ -44,7 +37,7 @@ Snapper::Snap Snapper::FindSnap(int node, const Partition& partition, const Snap
       }
   }
 
-  for (const int bar : partition.GetBarsNear(node, SearchMargin * t)) {
+  for (const int bar : partition.GetBarsNear(node, t)) {
     const int a = _graph->Node0(bar), b = _graph->Node1(bar);
     const int face = sharedFace(a, bar) ? sharedFace(a, bar) : sharedFace(b, bar);
     if (a == node || b == node || !face) continue;
