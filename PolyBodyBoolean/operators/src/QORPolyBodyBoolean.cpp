@@ -8,6 +8,7 @@
 #include "QORPolyBodyBooleanObserver.h"
 #include "QORPolyBodyGriddedBoolean.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORProgressCallback.h"
 #include "QORechHandle.h"
 
 namespace {
@@ -78,6 +79,9 @@ HRESULT QORPolyBodyBoolean::Run(QORPolyBoolean::BooleanOperation operation, QORP
   HRESULT code = Run();
   if (SUCCEEDED(code)) code = GetResult(result, observer, operation);
   _implementation->ForgetAttempts();
+  // Part of the way was kept for attempts that were not needed.
+  if (QORProgressCallback* progress = _implementation->GetProgressCallback(); progress && SUCCEEDED(code))
+    progress->SetProgress(1, 1);
   return code;
 }
 

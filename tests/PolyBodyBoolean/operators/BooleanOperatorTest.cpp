@@ -480,6 +480,25 @@ TEST(BodyBoolean, AStopIsFinal) {
   EXPECT_EQ(Describe(*a) + Describe(*b), before);
 }
 
+TEST(BodyBoolean, ProgressEndsAtTheTotal) {
+  struct Listener : QORProgressCallback {
+    bool SetProgress(double done, double total) override {
+      share = done / total;
+      return true;
+    }
+    double share = 0;
+  };
+  for (const double tolerance : {0.0, 1e-3}) {
+    const auto listener = zul::MakeShared<Listener>();
+    QORPolyBodyBoolean boolean(tolerance);
+    boolean.SetProgressCallback(listener.get());
+    BodyPtr result;
+    EXPECT_EQ(Combine(std::move(boolean), *MakeSolid(FirstCube), *MakeSolid(SecondCube), Union, result),
+              S_OK);
+    EXPECT_EQ(listener->share, 1) << tolerance;
+  }
+}
+
 TEST(BodyBoolean, SameBodyOnAnyThreadsAndWhileWatched) {
   struct Watcher : QORPolyBodyOverlayDebug::StageCallBack, QORPolyBodyOverlayDebug::Callbacks {
     void ReactBeginStage(Poly::Overlay::Debug::GeneralStage) override { ++nbBegun; }
