@@ -10,7 +10,8 @@ class QORPolyDecoMeshBars;
 
 /// Makes one clean body of several that lie side by side, such as the faces of a model that were meshed one
 /// by one: neighbouring faces get common edges and vertices. Every curve of the input is found
-/// again, as an edge of faces where it runs along sides of their triangles, else as a wire.
+/// again, as an edge of faces where it runs along sides of their triangles, else as a wire. Triangles that
+/// are turned over stay so, and the body stays open there.
 class QOR_EXPORT QORPolyBodyWithHealingBuilder {
  public:
   QORPolyBodyWithHealingBuilder();

@@ -12,10 +12,20 @@ namespace Poly::Planning {
 class ClosedSkins;
 }
 
-/// Finds a way for a point among bodies, which it passes at a distance of at least the tolerance. Only their
-/// surfaces are in the way: the inside of a closed body is as free as the outside. Gaps and points that keep
-/// less than about five times the tolerance from a surface may count as occupied. Space is explored as far as
-/// a way needs it, and remembered for the next one.
+/// Finds a way for a point among bodies, which it passes at a distance of at least the tolerance.
+///
+///     QORRawCollPV scene;
+///     for (const auto& body : bodies) scene.Append(body.get()), scene.Append(nullptr);  // stays where it is
+///     QORPolyPathPlanning planner;
+///     planner.SetGeometry(scene);
+///     if (planner.Run(start, target, radiusOfPipe) == S_OK) {
+///       planner.GetPath()->Minimize();
+///       for (const auto& element : *planner.GetPath()) use(element.point);
+///     }
+///
+/// Only their surfaces are in the way: the inside of a closed body is as free as the outside. Gaps and points
+/// that keep less than about five times the tolerance from a surface may count as occupied. Space is explored
+/// as far as a way needs it, and remembered for the next one.
 class QOR_EXPORT QORPolyPathPlanning {
  public:
   QORPolyPathPlanning();

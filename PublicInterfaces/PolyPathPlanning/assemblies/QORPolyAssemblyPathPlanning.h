@@ -24,7 +24,9 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningClashCallback {
 };
 
 /// A part that has to move through a scene. Make one of the four kinds, give it an interference operator and
-/// limits, and hand its checker to a solver. **Without `SetClashSolver` nothing is in the way.**
+/// limits, and hand its checker to a solver. **Without `SetClashSolver` nothing is in the way.** To a
+/// `QORPolyInterfClashOper` touching is a clash: a part that fits exactly, and slides along others on its
+/// way, needs a `QORPolyInterfClashContactOper`.
 ///
 ///     QORPolyInterfClashOper clash;
 ///     QORPolyAssemblyPathPlanning3D problem(scene, moving, 1, {});

@@ -14,7 +14,7 @@ class QOR_EXPORT QORProgressCallback : public QORPolyRefCounted {
       : _parent(parent), _from(from), _to(to) {}
   ~QORProgressCallback() override = default;
 
-  /// So much of the total is done. False asks the operation to stop.
+  /// So much of the total is done, perhaps less than before. False asks the operation to stop.
   virtual bool SetProgress(double done, double total);
 
  private:

@@ -19,7 +19,8 @@ struct SweepMemory2D;
 
 }  // namespace Poly::Planar
 
-/// A planar graph of vertices and bars, with the faces between them.
+/// A planar graph of vertices and bars, with the faces between them. `QORPolyFaceIter2D` walks over the
+/// faces, `QORPolyFaceLoopIter2D` over the contours of one, and `QORPolyLoopBarIter2D` along such a contour.
 ///
 /// Callers fill it vertex by vertex and bar by bar in any order and run an operator on it, which makes the
 /// graph plane and finds the faces. Elements belong to the polygon and stay at their address until they are
