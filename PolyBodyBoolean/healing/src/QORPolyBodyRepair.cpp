@@ -195,16 +195,14 @@ class QORPolyBodyRepair::Impl {
   virtual ~Impl() = default;
 
   HRESULT Run(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserver* observer) {
-    constexpr double ShareOfAttempts = 70;
     result.Reset();
     status = {};
+    _done = 0;
     std::optional<QORPolyBodyNaryObserverConcatenator> origins;
     if (observer) origins.emplace(observer).Begins({&operand, 1});
 
-    const auto share = zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts);
     QORPolyBodyNaryObserverConcatenator* const steps = origins ? &*origins : nullptr;
-    HRESULT code =
-        _closesSolids ? MakeHull(operand, steps, share.get()) : RunAttempts(operand, steps, share.get());
+    HRESULT code = _closesSolids ? MakeHull(operand, steps) : RunAttempts(operand, steps);
     if (code != E_ABORT && Poly::HWO::ReportDone(progress.get()) == E_ABORT) code = E_ABORT;
     if (FAILED(code)) result.Reset();
     if (origins && result) origins->Result(result.get(), operand.transformation);
@@ -221,13 +219,17 @@ class QORPolyBodyRepair::Impl {
 
   virtual HealingOptions GetHealingOptions(const QORPolyBody& body) const = 0;
 
-  HRESULT RunAttempts(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins,
-                      QORProgressCallback* share) {
-    constexpr double ShareOfBasicAttempt = 50;
+  /// Nobody knows how many steps will follow, so each gets half of what is left.
+  zul::SharedPtr<QORProgressCallback> GetNextShare() {
+    constexpr double All = 100;
+    const double from = std::exchange(_done, (_done + All) / 2);
+    return zul::MakeShared<QORProgressCallback>(progress.get(), from, _done);
+  }
+
+  HRESULT RunAttempts(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
     HealingOptions options = GetHealingOptions(*operand.body);
     if (_contactTolerance == 0) {
-      const HRESULT code = Attempt(options, operand, origins, Accept::Ready,
-                                   zul::MakeShared<QORProgressCallback>(share, 0, ShareOfBasicAttempt).get());
+      const HRESULT code = Attempt(options, operand, origins, Accept::Ready);
       if (code == E_ABORT || result) return code;
       if (origins) origins->FlushLocalOperand(origins->GetTagOfLocalResult());
     }
@@ -244,41 +246,36 @@ class QORPolyBodyRepair::Impl {
     QORMathBox box;
     if (_checksResults && SUCCEEDED(QORPolyGetBoundingBox(*operand.body, nullptr, box)))
       options.SetMinScalesArea(std::max(options.GetMinScalesArea(), tolerance * box.GetDiagonal().Norm()));
-    return Attempt(options, operand, origins, _checksResults ? Accept::Ready : Accept::All,
-                   zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get(), widestFin);
+    return Attempt(options, operand, origins, _checksResults ? Accept::Ready : Accept::All, widestFin);
   }
 
   /// The attempts above refuse solids with holes, and keep walls between solids that lie flush but for
   /// rounding.
-  HRESULT MakeHull(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins,
-                   QORProgressCallback* share) {
+  HRESULT MakeHull(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
     // Sewing gaps is many times as fast as the attempt with a tolerance.
     const bool sewsFirst =
         _contactTolerance > 0 && QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*operand.body) != S_OK;
-    const auto first = zul::MakeShared<QORProgressCallback>(share, 0, 50);
-    const auto second = zul::MakeShared<QORProgressCallback>(share, 50, 100);
     HRESULT closed = E_FAIL;
     if (sewsFirst) {
       status.SetGlobalTolerantUsed(true);
-      closed = CloseSolid(operand, origins, first.get());
+      closed = CloseSolid(operand, origins);
       if (closed == S_OK || closed == E_ABORT) return closed;
     }
     const auto lacking = std::exchange(result, nullptr);
-    const HRESULT code = RunAttempts(operand, origins, sewsFirst ? second.get() : first.get());
+    const HRESULT code = RunAttempts(operand, origins);
     if (code == E_ABORT) return code;
-    if (code == S_OK)
-      return HealWithinRounding(code, GetHealingOptions(*operand.body), operand, origins, second.get());
+    if (code == S_OK) return HealWithinRounding(code, GetHealingOptions(*operand.body), operand, origins);
     if (sewsFirst)
       result = lacking;
     else
-      closed = CloseSolid(operand, origins, second.get());
+      closed = CloseSolid(operand, origins);
     return closed == HasCloseVertices ? S_OK : closed;
   }
 
   /// Heals once more where `code`, that of the last attempt, or the result tell of a fault. Walls that
   /// coincide but for rounding leave films between them, or cross each other.
   HRESULT HealWithinRounding(HRESULT code, HealingOptions options, const QORPolyBodyOperandInfo& operand,
-                             QORPolyBodyNaryObserverConcatenator* origins, QORProgressCallback* share) {
+                             QORPolyBodyNaryObserverConcatenator* origins) {
     QORMathBox box;
     if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
       return failure;
@@ -287,7 +284,7 @@ class QORPolyBodyRepair::Impl {
     const auto given = std::exchange(result, nullptr);
     options.SetContactMode(HealingOptions::ContactIterativeConvergence);
     options.SetOverlayingTolerance(width);
-    const HRESULT next = Attempt(options, operand, origins, Accept::CloseVertices, share);
+    const HRESULT next = Attempt(options, operand, origins, Accept::CloseVertices);
     if (next == E_ABORT || FAILED(code)) return next;
     if (next == S_OK && (code != S_OK || !HaveOtherVolumes(*given, *result, width))) return next;
     result = given;
@@ -295,9 +292,8 @@ class QORPolyBodyRepair::Impl {
   }
 
   /// For solids with holes: gaps within the tolerance are sewn, then holes get lids.
-  HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins,
-                     QORProgressCallback* share) {
-    const HRESULT code = SewAndFill(operand, _contactTolerance, origins, share);
+  HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
+    const HRESULT code = SewAndFill(operand, _contactTolerance, origins);
     if (FAILED(code) || code == S_OK) return code;
     // Where pieces lie apart, each has got lids of its own. They are one part if it takes shape when wider
     // gaps are sewn.
@@ -307,7 +303,7 @@ class QORPolyBodyRepair::Impl {
       return failure;
     const double width = WidestGap * box.GetDiagonal().Norm();
     const auto lacking = std::exchange(result, nullptr);
-    const HRESULT whole = SewAndFill(operand, width, nullptr, share);
+    const HRESULT whole = SewAndFill(operand, width, nullptr);
     if (whole == E_ABORT || (whole == S_OK && HaveOtherVolumes(*lacking, *result, width)))
       return whole == S_OK ? E_FAIL : whole;
     result = lacking;
@@ -317,10 +313,10 @@ class QORPolyBodyRepair::Impl {
   /// Puts missing faces back where their rims tell of all, and lids on the holes otherwise. Takes the first
   /// way that lacks nothing, or else the first that gives a solid.
   HRESULT SewAndFill(const QORPolyBodyOperandInfo& operand, double gap,
-                     QORPolyBodyNaryObserverConcatenator* origins, QORProgressCallback* share) {
+                     QORPolyBodyNaryObserverConcatenator* origins) {
     QORPolyBodyOperandInfo closed = operand;
     const auto sewn = Poly::HWO::SewGaps(operand, gap, origins);
-    if (sewn && Poly::HWO::AddMissingFaces(*sewn, share) == E_ABORT) return E_ABORT;
+    if (sewn && Poly::HWO::AddMissingFaces(*sewn, GetNextShare().get()) == E_ABORT) return E_ABORT;
     if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
 
     HealingOptions options = GetHealingOptions(*operand.body);
@@ -330,16 +326,16 @@ class QORPolyBodyRepair::Impl {
     options.SetContactMode(HealingOptions::ContactExactConformity);
     options.SetOverlayingTolerance(0);
     result.Reset();
-    return HealWithinRounding(Attempt(options, closed, origins, Accept::CloseVertices, share), options,
-                              closed, origins, share);
+    return HealWithinRounding(Attempt(options, closed, origins, Accept::CloseVertices), options, closed,
+                              origins);
   }
 
   /// S_FALSE also if a sheet is dropped that is wider than a fin.
   HRESULT Attempt(const HealingOptions& options, const QORPolyBodyOperandInfo& operand,
-                  QORPolyBodyNaryObserverConcatenator* origins, Accept accept, QORProgressCallback* share,
+                  QORPolyBodyNaryObserverConcatenator* origins, Accept accept,
                   double widestFin = std::numeric_limits<double>::infinity()) {
     QORPolyBodyHealingWithOverlay healing(&options);
-    healing.SetProgressCallback(share);
+    healing.SetProgressCallback(GetNextShare().get());
     HRESULT healed = healing.Run({&operand, 1});
     if (healed == S_OK && LacksSheet(*healing.GetOverlay(), widestFin)) healed = S_FALSE;
     HRESULT code = healed;
@@ -361,6 +357,7 @@ class QORPolyBodyRepair::Impl {
 
   double _contactTolerance;
   bool _checksResults, _closesSolids;
+  double _done = 0;  ///< percent of a run that its steps have had
 };
 
 template <>

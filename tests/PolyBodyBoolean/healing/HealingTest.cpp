@@ -946,10 +946,21 @@ BodyPtr Repair(const QORPolyBody& body, const QORPolyBodyRepair::Options<Kind>& 
     void Result(QORPolyBody*, const QORMathTransformation* placement) override { told = placement; }
     const QORMathTransformation* told = nullptr;
   } observer;
+  struct Listener : QORProgressCallback {
+    bool SetProgress(double done, double total) override {
+      EXPECT_GE(done / total, share);
+      share = done / total;
+      return true;
+    }
+    double share = 0;
+  };
+  const auto listener = zul::MakeShared<Listener>();
   const QORMathTransformation placement(QORMathVector(1, 2, 3));
   QORPolyBodyRepair repair(options);
+  repair.SetProgressCallback(listener.get());
   QORPolyBody* result = nullptr;
   EXPECT_EQ(repair.Run(body, &placement, &observer), S_OK);
+  EXPECT_EQ(listener->share, 1);
   EXPECT_EQ(observer.told, &placement);
   repair.GetResult(result);
   return BodyPtr::Attach(result);
