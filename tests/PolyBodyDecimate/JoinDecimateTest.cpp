@@ -186,6 +186,20 @@ TEST(JoinDecimate, NoPieceOfTheSurfaceVanishesIfTrianglesAreEnsured) {
   EXPECT_EQ(Poly::GetNbFacets(*builder.Run()), 4 + 4 + 1);
 }
 
+TEST(JoinDecimate, ASolidWithTrianglesThatStandTwiceIsClosed) {
+  test::Soup cube = test::Welded(test::ToSoup(*test::FineCube(6)));
+  for (const std::size_t t : {0, 1, 100}) {
+    const auto [a, b, c] = cube.triangles[t];
+    cube.triangles.push_back({b, c, a});
+  }
+  Builder builder;
+  builder.SetChordalDeviation(1e-3, 1e-3);
+  builder.AddPolyBody(*test::MakeBody(cube));
+  const Body result = builder.Run();
+  test::ExpectSolid(*result, 2);
+  EXPECT_EQ(Poly::GetNbFacets(*result), 12);
+}
+
 TEST(JoinDecimate, SolidsKeepTheirCommonWall) {
   // Two cubes side by side, with their triangles in any order.
   const test::Soup left = test::ToSoup(*test::FineCube(6));

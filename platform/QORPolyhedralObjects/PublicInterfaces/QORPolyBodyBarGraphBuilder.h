@@ -26,7 +26,8 @@ struct QORPolyBodyBarGraphBuilderParameter {
 };
 
 /// Adds bodies to a body bar graph. Faces are turned so that their normals point out of the material, and
-/// volumes are not kept. One builder never gives a tag twice, also in different graphs.
+/// volumes are not kept. A triangle that a face has twice, so that the body is not closed, counts once. One
+/// builder never gives a tag twice, also in different graphs.
 class QOR_EXPORT QORPolyBodyBarGraphBuilder {
  public:
   class Observer {

@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cmath>
+#include <set>
 #include <span>
 #include <unordered_map>
 #include <utility>
@@ -230,9 +231,14 @@ class QORPolyBodyBarGraphBuilder::Conversion {
       points.push_back({a - _firstNode, b - _firstNode, c - _firstNode});
     }
     const Poly::BarTriangles table(points, static_cast<int>(_joined.points.size()));
+    bool isUneven = false, hasTurned = false;
     table.ForEachBar([&](int, int, Sides sides) {
-      _hasTurned |= sides.size() % 2 == 0 && Poly::BarTriangles::GetSurplus(sides) != 0;
+      if (sides.size() < 2 || Poly::BarTriangles::GetSurplus(sides) == 0) return;
+      isUneven = true;
+      hasTurned |= sides.size() % 2 == 0;
     });
+    if (isUneven && DropDoubles()) return AddBars();
+    _hasTurned = hasTurned;
     std::vector<int> corners;
     table.ForEachBar([&](int low, int high, Sides sides) {
       corners.clear();
@@ -242,6 +248,17 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     for (const Triangle& triangle : _triangles)
       for (int i = 0; i < 3; ++i)
         Note(_graph.LinkBars(triangle.bars[i], triangle.nodes[(i + 1) % 3], triangle.bars[(i + 1) % 3]));
+  }
+
+  /// Takes out triangles that a face has twice, as some files do. Both would want the same neighbours, and
+  /// one would stay with free sides. Returns false if there are none.
+  bool DropDoubles() {
+    std::set<std::array<int, 4>> known;
+    return std::erase_if(_triangles, [&](const Triangle& triangle) {
+             auto [a, b, c] = triangle.nodes;
+             while (a > b || a > c) a = std::exchange(b, std::exchange(c, a));  // turns the same way
+             return !known.insert({triangle.face, a, b, c}).second;
+           }) > 0;
   }
 
   /// Returns the angle of the material between two triangles that run against each other between two nodes.
