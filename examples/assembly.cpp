@@ -10,6 +10,7 @@
 #include "QORPolyAssemblyPathPlanning6D.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyInterfClashContactOper.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORZULOutput.h"
@@ -24,24 +25,21 @@ search ends after so many SECONDS, any number above 0.
 
 Each line of the output is a placement that is free: the three rows of its 3 x 4 matrix.)";
 
-/// A clash needs triangles only, so the whole mesh is one face. Gives the box of the mesh.
+/// Gives the box of the mesh.
 QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
   if (mesh.triangles.empty()) throw std::runtime_error(mesh.fileName + " has no triangles");
-  const auto body = QORPolyBody::NewNative();
-  body->MakeFace(ToPolyMesh(mesh).get());
+  const auto body = MakeSheet(mesh);               // a clash needs triangles only
   body->GetAttributes()->sag = GetRounding(mesh);  // what only touches would cross by that
   Check(set.AddPolyBody(1, *body), "building a tree");
   QORMathBox box;
-  for (const auto& triangle : mesh.triangles)
-    for (const int corner : triangle) box.AddInside(mesh.points[corner]);
+  Check(QORPolyGetBoundingBox(*body, nullptr, box), "measuring the mesh");
   return box;
 }
 
 /// Two solvers race each other, with half of the cores each. Long strides anywhere untangle parts that have
 /// room; short ones that keep close to the obstacles thread a part through a narrow opening.
-QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker, const QORPolyPPPositionPtr& start,
-                     const QORPolyPPPositionPtr& goal, double roomSize, double seconds) {
-  const auto begin = std::chrono::steady_clock::now();
+QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker,
+                     const zul::SharedPtr<QORPolyPPDefinition>& problem, double roomSize, double seconds) {
   const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
   QORPolyPathPlanningSolver striding(checker), creeping(checker);
   striding.SetRRTThread(nbThreads, 0);
@@ -50,12 +48,14 @@ QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker, const QORPolyPPPosi
   creeping.SetSteeringDistance(0.3 * checker.GetSteeringDistance());
   for (QORPolyPathPlanningSolver* solver : {&striding, &creeping}) {
     solver->SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
-    Check(solver->SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, goal)),
-          "setting the problem");
+    Check(solver->SetProblemDefinition(problem), "setting the problem");
   }
+  HRESULT result = striding.RunStep();  // begins with the straight way
+  if (result == S_OK) return *striding.GetResultingPath();
+  const auto begin = std::chrono::steady_clock::now();
   do {
     for (QORPolyPathPlanningSolver* solver : {&striding, &creeping}) {
-      const HRESULT result = solver->RunMT(/*milliseconds=*/2);  // its threads go on meanwhile
+      result = solver->RunMT(/*milliseconds=*/2);  // its threads go on meanwhile
       Check(result, "the search");
       if (result == S_OK) return *solver->GetResultingPath();
     }
@@ -70,10 +70,7 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
   const QORMathBox partBox = AddMesh(partMesh, part);
   room.AddInside(partBox);
   room.AddInside(QORMathBox(partBox.GetLow() + shift, partBox.GetHigh() + shift));
-  // The part may have to leave the scene on any side.
-  const double partSize = partBox.GetDiagonal().Norm();
-  const QORMathVector margin(partSize, partSize, partSize);
-  room = QORMathBox(room.GetLow() - margin, room.GetHigh() + margin);
+  room.Inflate(partBox.GetDiagonal().Norm());  // the part may have to leave the scene on any side
 
   // Unlike a simple clash, it lets a part stand on another one and slide along it.
   QORPolyInterfClashContactOper clash;
@@ -100,14 +97,8 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
     throw std::runtime_error("the part is not free at its goal");
   clash.DetectInclusion(false);
 
-  // A solver tries the straight way as well, but one of its threads may find a bent one sooner.
-  QORPolyPPPath path;
-  if (checker.FastTestConfigurations(*start, *goal) < checker.Clash) {
-    path.Append(start);
-    path.Append(goal);
-  } else {
-    path = Search(checker, start, goal, room.GetDiagonal().Norm(), seconds);
-  }
+  const QORPolyPPPath path =
+      Search(checker, zul::MakeShared<QORPolyPPDefinition>(start, goal), room.GetDiagonal().Norm(), seconds);
   std::vector<QORMathTransformation> placements;
   for (const auto& configuration : checker.InterpolatePath(path, true))
     placements.push_back(problem.Convert(*configuration));

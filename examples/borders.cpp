@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <map>
 #include <set>
 #include <sstream>
 #include <stdexcept>
@@ -9,9 +8,12 @@
 #include "MeshBody.h"
 #include "MeshSides.h"
 #include "Program.h"
-#include "QORMathBox.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyEdits.h"
 #include "QORPolyBodyMeshCurveOptimizer.h"
+#include "QORPolyBodySplitRefiner.h"
 #include "QORPolyCellQueries.h"
+#include "QORPolyCurvesFromBarsBuilder.h"
 #include "QORPolyMathSurfaceSupport.h"
 #include "QORPolyMeshCurve.h"
 #include "QORZULOutput.h"
@@ -25,80 +27,47 @@ moves it to that level, and cuts the mesh into faces along it. HEIGHT is a z in 
 
 The picture shows the mesh from the front, with the border before in red and after in blue.)";
 
+using Body = zul::SharedPtr<QORPolyBody>;
 using Line = std::vector<QORMathPoint>;
 
-/// Chains of points of the mesh, with the upper triangles on their left. A closed one ends with its first
-/// point.
-std::vector<std::vector<int>> FindBorders(const Mesh& mesh, double height) {
-  std::set<std::pair<int, int>> bars[2];
-  for (const auto& [a, b, c] : mesh.triangles)
-    bars[mesh.points[a].z + mesh.points[b].z + mesh.points[c].z > 3 * height].insert(
-        {{a, b}, {b, c}, {c, a}});
-  std::multimap<int, int> next;
-  std::map<int, int> surplus;  // of the bars that leave a point over those that arrive
-  for (const auto& [from, to] : bars[1])
-    if (bars[0].contains({to, from})) next.emplace(from, to), ++surplus[from], --surplus[to];
+/// The mesh as one face, with edges along the border between its triangles above the height and those below.
+/// They shall come to lie on that level.
+Body MakeInput(const Mesh& mesh, double height, double longestSide) {
+  const Body body = MakeSheet(mesh);
+  Check(Poly::SubstituteWithEditableGeometry(*body), "making the mesh editable");
+  Check(QORPolyBodySplitRefiner(longestSide, true).Run(*body), "refining the mesh");
+  QORIPolyMesh& surface = *body->GetFace(1)->GetMesh();
 
-  std::vector<std::vector<int>> chains;
-  const auto follow = [&](int start) {
-    std::vector<int>& chain = chains.emplace_back(1, start);
-    for (auto bar = next.find(start); bar != next.end(); bar = next.find(chain.back())) {
-      chain.push_back(bar->second);
-      next.erase(bar);
-    }
-  };
-  for (const auto& [point, count] : surplus)
-    for (int i = 0; i < count; ++i) follow(point);
-  while (!next.empty()) follow(next.begin()->first);
-  return chains;
-}
+  std::set<std::pair<int, int>> sidesBelow, sidesAbove;  // of triangles
+  for (const int triangle : QORIPolyMeshTriangleIterator(surface)) {
+    int a, b, c;
+    QORMathPoint p, q, r;
+    surface.GetTriangle(triangle, a, b, c);
+    surface.GetTrianglePoints(triangle, p, q, r);
+    (p.z + q.z + r.z > 3 * height ? sidesAbove : sidesBelow).insert({{a, b}, {b, c}, {c, a}});
+  }
+  QORPolyBars bars;
+  int number;
+  for (const auto& [from, to] : sidesAbove)
+    if (sidesBelow.contains({to, from})) bars.AddBar(from, to, number);
+  std::vector<QORPolyCurvesFromBarsBuilder::Curve> borders;
+  Check(QORPolyCurvesFromBarsBuilder::Build(surface, {}, bars, {}, borders), "finding the border");
+  if (borders.empty()) throw std::runtime_error("no triangles above that height meet triangles below it");
 
-/// Neighbours on the border have to be close: once moved, they are joined by the shortest way, and that
-/// between distant ones may run round the other side of a bore.
-zul::SharedPtr<QORPolyBody> MakeInput(const Mesh& mesh, double height, double largestGap) {
-  const auto body = QORPolyBody::NewNative(false);
-  QORIPolyMesh* const surface = body->MakeFace(ToPolyMesh(mesh).get())->GetMesh();
-  const auto level = zul::MakeShared<QORPolyMathSurface>();
-  level->kind = QORPolyMathSurface::Plane;
-  level->origin = {0, 0, height};
-  level->direction = {0, 0, 1};
-  for (const std::vector<int>& chain : FindBorders(mesh, height)) {
-    const bool isClosed = chain.front() == chain.back();
-    const auto curve = zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(surface));
-    for (std::size_t i = 1; i < chain.size(); ++i) {
-      const int from = chain[i - 1], to = chain[i];
-      const double nbPieces = std::ceil(mesh.points[from].DistanceTo(mesh.points[to]) / largestGap);
-      curve->AppendVertex(QORPolyMeshPointDef(from + 1));
-      for (int k = 1; k < nbPieces; ++k)
-        curve->AppendVertex(QORPolyMeshPointDef(from + 1, to + 1, 1 - k / nbPieces, k / nbPieces));
-    }
-    if (!isClosed) curve->AppendVertex(QORPolyMeshPointDef(chain.back() + 1));
-    curve->SetClosed(isClosed);
-    const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
-    support->surface = level;
-    curve->AddLayer(support.get());
-    isClosed ? body->MakeEdge(curve.get())
-             : body->MakeEdge(curve.get(), body->MakeVertex(), body->MakeVertex());
+  const auto level = zul::MakeShared<QORPolyMathSurfaceSupport>();
+  level->surface = zul::MakeShared<QORPolyMathSurface>();
+  level->surface->kind = QORPolyMathSurface::Plane;
+  level->surface->origin = {0, 0, height};
+  level->surface->direction = {0, 0, 1};
+  for (const auto& border : borders) {
+    const auto curve = zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(&surface));
+    for (const int vertex : QORPolyCurveVertexIterator(*border.line))
+      curve->AppendVertex(QORPolyMeshPointDef(border.line->GetSurfaceVertex(vertex)));
+    curve->AddLayer(level.get());
+    QORPolyVertex* const start = body->MakeVertex();
+    body->MakeEdge(curve.get(), start, border.isRing ? start : body->MakeVertex());
   }
   return body;
-}
-
-/// Points that climb or fall towards the level may end in a dent or under an overhang. They join the nearest
-/// one before them that has arrived.
-void GatherStrayPoints(const QORPolyBody& border, double height, double largestMiss) {
-  for (const QORPolyEdge* const edge : border.GetEdges()) {
-    auto& curve = dynamic_cast<QORPolyMeshCurve&>(*Poly::GetCurve(edge));
-    QORPolyMeshPointDef arrived;
-    for (int round = 0; round < 2; ++round)  // the first points may have to join the last one
-      for (const int vertex : QORPolyCurveVertexIterator(curve)) {
-        QORMathPoint position;
-        curve.GetVertexPosition(vertex, position);
-        if (std::abs(position.z - height) <= largestMiss)
-          curve.GetMeshPoint(vertex, arrived);
-        else if (arrived.triangle)
-          curve.SetMeshPoint(vertex, arrived);
-      }
-  }
 }
 
 std::vector<Line> GetLines(const QORPolyBody& body) {
@@ -120,33 +89,28 @@ double GetLength(const std::vector<Line>& lines) {
   return length;
 }
 
-std::string Draw(const Mesh& mesh, const std::vector<Line>& before, const std::vector<Line>& after) {
-  const auto [left, right] = std::ranges::minmax(mesh.points, {}, &QORMathPoint::x);
-  const auto [bottom, top] = std::ranges::minmax(mesh.points, {}, &QORMathPoint::z);
-  const double width = right.x - left.x, height = top.z - bottom.z;
-  std::ostringstream svg;
-  svg << "<svg xmlns='http://www.w3.org/2000/svg' viewBox='" << left.x << ' ' << -top.z << ' ' << width << ' '
-      << height << "'>\n";
-  const auto draw = [&](const std::vector<Line>& lines, const char* colour, double thickness) {
-    svg << "<path fill='none' stroke='" << colour << "' stroke-width='" << thickness * std::max(width, height)
-        << "' d='";
-    for (const Line& line : lines)
-      for (const QORMathPoint& point : line)
-        svg << (&point == &line.front() ? "\nM" : " ") << point.x << ',' << -point.z;
-    svg << "'/>\n";
-  };
+void Draw(const Mesh& mesh, const std::vector<Line>& before, const std::vector<Line>& after,
+          const std::string& fileName) {
   std::vector<Line> facing;
-  for (const auto& corners : mesh.triangles) {
-    const QORMathPoint& a = mesh.points[corners[0]];
-    const QORMathPoint& b = mesh.points[corners[1]];
-    const QORMathPoint& c = mesh.points[corners[2]];
+  for (const auto& [i, j, k] : mesh.triangles) {
+    const QORMathPoint &a = mesh.points[i], &b = mesh.points[j], &c = mesh.points[k];
     if (((b - a) ^ (c - a)).y < 0) facing.push_back({a, b, c, a});
   }
-  draw(facing, "silver", 0.0004);
-  draw(before, "red", 0.001);
-  draw(after, "blue", 0.002);
+  const auto [left, right] = std::ranges::minmax(mesh.points, {}, &QORMathPoint::x);
+  const auto [bottom, top] = std::ranges::minmax(mesh.points, {}, &QORMathPoint::z);
+  std::ostringstream svg;
+  svg << "<svg xmlns='http://www.w3.org/2000/svg' viewBox='" << left.x << ' ' << -top.z << ' '
+      << right.x - left.x << ' ' << top.z - bottom.z << "' fill='none' stroke-width='0.2%'>\n";
+  const std::pair<const char*, const std::vector<Line>*> layers[] = {
+      {"silver", &facing}, {"red", &before}, {"blue", &after}};
+  for (const auto& [colour, lines] : layers)
+    for (const Line& line : *lines) {
+      svg << "<polyline stroke='" << colour << "' points='";
+      for (const QORMathPoint& point : line) svg << point.x << ',' << -point.z << ' ';
+      svg << "'/>\n";
+    }
   svg << "</svg>\n";
-  return svg.str();
+  WriteText(fileName, svg.str());
 }
 
 void Run(Arguments& arguments) {
@@ -154,16 +118,11 @@ void Run(Arguments& arguments) {
   const double height = arguments.Number(1);
   Mesh mesh = ReadMesh(arguments[0]);
   JoinEqualPoints(mesh);
-  QORMathBox box;
-  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
-  const double size = box.GetDiagonal().Norm();
-  constexpr double LargestGap = 0.02;  // of the size
-  const auto input = MakeInput(mesh, height, LargestGap * size);
-  if (input->GetNbEdges() == 0)
-    throw std::runtime_error("no triangles above that height meet triangles below it");
+  const double size = GetSize(mesh), largestMiss = 0.001 * size;
+  QORZULOutput::SetOut(nullptr);  // the optimizer tells of its stages
 
-  static std::ostream nowhere(nullptr);
-  QORZULOutput::SetOut(&nowhere);
+  Stopwatch watch;
+  const Body input = watch.Time([&] { return MakeInput(mesh, height, 0.04 * size); });
   QORPolyBodyMeshCurveOptimizer optimizer(GetTolerance({&mesh, 1}), nullptr);
   // The level alone counts: a taut border would slip off what sticks out. Half the gradient of a squared
   // distance leads right there, and a longer step might go on into faces without a slope.
@@ -171,20 +130,17 @@ void Run(Arguments& arguments) {
   optimizer.SetCurvatureWeight(0);
   optimizer.SetStepSize(0.5);
   optimizer.SetMaxEdgeLength(0);  // or short borders would vanish
-  Stopwatch watch;
-  auto result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
+  Body result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
   if (!result) throw std::runtime_error("the border could not be optimised");
-  constexpr double LargestMiss = 0.001;  // of the size
-  GatherStrayPoints(*result, height, LargestMiss * size);
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
+
   const std::vector<Line> before = GetLines(*input), after = GetLines(*result);
   if (after.empty()) throw std::runtime_error("the border does not part the mesh");
   for (const Line& line : after)
     for (const QORMathPoint& point : line)
-      if (std::abs(point.z - height) > LargestMiss * size)
+      if (std::abs(point.z - height) > largestMiss)
         throw std::runtime_error("the border does not reach that height everywhere");
-
-  WriteText(arguments[2], Draw(mesh, before, after));
+  Draw(mesh, before, after, arguments[2]);
   std::printf("length %.6g before, %.6g after; %d faces\n", GetLength(before), GetLength(after),
               result->GetNbFaces());
   watch.Report(GetMesh(*result));

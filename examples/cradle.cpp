@@ -4,14 +4,12 @@
 
 #include "MeshBody.h"
 #include "Program.h"
-#include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyBoolean.h"
+#include "QORPolyBodyDistanceMin.h"
 #include "QORPolyBodyFPOffset.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyRepair.h"
-#include "QORPolyBodyVolume.h"
-#include "QORPolyInterfClashClearanceOper.h"
 
 namespace {
 
@@ -50,9 +48,9 @@ Body Decimate(const QORPolyBody& body, double deviation) {
   QORPolyBodyJoinDecimateBuilder builder;
   builder.SetChordalDeviation(deviation, deviation);
   Check(builder.AddPolyBody(body), "reading the body");
-  QORPolyBody* result = nullptr;
-  Check(builder.Run(result), "decimating");
-  return Body::Attach(result);
+  const Body result = builder.Run();
+  if (!result) throw std::runtime_error("decimating failed");
+  return result;
 }
 
 Body Grow(const Body& body, double distance) {
@@ -80,23 +78,11 @@ Body Subtract(const QORPolyBody& body, const QORPolyBody& tool) {
   return Body::Attach(result);
 }
 
-/// Returns 0 for a clash, and `reach` when the two are further apart.
-double GetClearance(const Body& first, const Body& second, double reach) {
-  QORBVHTreeSet assembly;
-  Check(assembly.AddTree(1, QORPolyBodyBVHTreeBuilder().Run(first.get()).get()), "making a tree");
-  Check(assembly.AddTree(2, QORPolyBodyBVHTreeBuilder().Run(second.get()).get()), "making a tree");
-  QORPolyInterfClashClearanceOper oper;
-  oper.SetFirstOperand(&assembly);
-  oper.SetClearanceTolerance(reach);
-  oper.ComputeMinDistance(true);
-  Check(oper.Run(), "the search for interferences");
-  const auto found = oper.GetResult();
-  auto iterator = found->GetIterator();
-  if (iterator.End()) return reach;
-  const QORIPolyInterference& record = **iterator;
-  return record.GetInterferenceType() == QORIPolyInterference::Clash
-             ? 0
-             : static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance();
+double GetDistance(const Body& first, const Body& second) {
+  QORPolyBodyDistanceMin measure;
+  Check(measure.Initialize(first.get(), second.get()), "measuring the distance");
+  Check(measure.Run(), "measuring the distance");
+  return measure.GetMinimalDistance();
 }
 
 void Run(Arguments& arguments) {
@@ -115,20 +101,15 @@ void Run(Arguments& arguments) {
   for (const Body& shape : {light, part}) {
     grown = watch.Time([&] { return Grow(shape, gap); });
     cradle = watch.Time([&] { return Subtract(*MakeBlockAround(*grown, 2 * gap), *grown); });
-    clearance = watch.Time([&] { return GetClearance(part, cradle, 2 * gap); });
+    clearance = watch.Time([&] { return GetDistance(part, cradle); });
     if (clearance > leastClearance) break;
   }
   if (clearance <= leastClearance) throw std::runtime_error("the cradle would come too near to the part");
-  QORMathPoint center;
-  double volume;
-  Check(watch.Time([&] { return QORPolyBodyVolume().ComputeBodyVolumeAndInertia(*cradle, center, volume); }),
-        "measuring");
-
   const Mesh result = GetMesh(*cradle);
   WriteMesh(arguments[1], result);
   std::printf("%d triangles healed, %d decimated, %d grown\n", Poly::GetNbFacets(*part),
               Poly::GetNbFacets(*light), Poly::GetNbFacets(*grown));
-  std::printf("the cradle has %.6g mm3 and clears the part by %.3g mm\n", volume, clearance);
+  std::printf("the cradle has %.6g mm3 and clears the part by %.3g mm\n", GetVolume(result), clearance);
   watch.Report(result);
 }
 

@@ -37,7 +37,7 @@ zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh) {
 }
 
 zul::SharedPtr<QORPolyBody> MakeSheet(const Mesh& mesh) {
-  const auto body = QORPolyBody::New();
+  const auto body = QORPolyBody::NewNative();
   body->MakeFace(ToPolyMesh(mesh).get());
   return body;
 }
