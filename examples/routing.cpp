@@ -26,37 +26,19 @@ constexpr Unit Units[] = {
     {"Feed", 40, 210},       {"Mixer", 150, 210},  {"Reactor", 260, 210}, {"Column", 370, 210},
     {"Dryer", 480, 210},     {"Solvent", 40, 120}, {"Pump", 150, 120},    {"Cooler", 260, 120},
     {"Condenser", 370, 120}, {"Filter", 480, 120}, {"Boiler", 95, 30},    {"Control", 260, 30},
-    {"Product", 425, 30},
+    {"Product", 480, 30},
 };
 constexpr double HalfWidth = 32, HalfHeight = 17, Width = 520, Height = 250;
 
 struct Connection {
   const char* color;
-  int from;
-  Routing::BoxSide fromSide;
-  double fromPoint;
-  int to;
-  Routing::BoxSide toSide;
-  double toPoint;
+  unsigned from, to;  ///< numbers of units, from 1
 };
 constexpr const char *Flow = "#1f4e79", *Steam = "#b5482a", *Signal = "#6b7f3a";
-const Connection Connections[] = {
-    {Flow, 0, Routing::Right, 0.5, 1, Routing::Left, 0.5},
-    {Flow, 1, Routing::Right, 0.5, 2, Routing::Left, 0.5},
-    {Flow, 2, Routing::Right, 0.5, 3, Routing::Left, 0.5},
-    {Flow, 3, Routing::Right, 0.5, 4, Routing::Left, 0.5},
-    {Flow, 5, Routing::Right, 0.5, 6, Routing::Left, 0.5},
-    {Flow, 6, Routing::Top, 0.5, 1, Routing::Bottom, 0.5},
-    {Flow, 3, Routing::Bottom, 0.5, 8, Routing::Top, 0.5},
-    {Flow, 8, Routing::Left, 0.5, 7, Routing::Right, 0.5},
-    {Flow, 7, Routing::Bottom, 0.5, 5, Routing::Bottom, 0.5},
-    {Flow, 4, Routing::Bottom, 0.5, 9, Routing::Top, 0.5},
-    {Flow, 9, Routing::Bottom, 0.5, 12, Routing::Right, 0.5},
-    {Steam, 10, Routing::Right, 0.7, 2, Routing::Bottom, 0.3},
-    {Steam, 10, Routing::Right, 0.3, 4, Routing::Left, 0.8},
-    {Signal, 11, Routing::Right, 0.3, 9, Routing::Left, 0.5},
-    {Signal, 11, Routing::Right, 0.7, 2, Routing::Bottom, 0.7},
-    {Signal, 11, Routing::Left, 0.5, 6, Routing::Bottom, 0.5},
+constexpr Connection Connections[] = {
+    {Flow, 1, 2},   {Flow, 2, 3},     {Flow, 3, 4},    {Flow, 4, 5},    {Flow, 6, 7},   {Flow, 7, 2},
+    {Flow, 4, 9},   {Flow, 9, 8},     {Flow, 8, 6},    {Flow, 5, 10},   {Flow, 10, 13}, {Steam, 11, 3},
+    {Steam, 11, 5}, {Signal, 12, 10}, {Signal, 12, 3}, {Signal, 12, 7},
 };
 
 /// The connector's line; where it runs across another one it jumps over it.
@@ -94,9 +76,9 @@ void Run(Arguments& arguments) {
         QORMathBox2D({unit.x - HalfWidth, unit.y - HalfHeight}, {unit.x + HalfWidth, unit.y + HalfHeight}),
         {});
   int port = 0;
-  for (const Connection& c : Connections) {
-    router.AddPort(++port, c.from + 1, c.fromSide, Routing::Fixed, 0, 0, c.fromPoint);
-    router.AddPort(++port, c.to + 1, c.toSide, Routing::Fixed, 0, 0, c.toPoint);
+  for (const Connection& c : Connections) {  // The router chooses the sides, and finds room on them.
+    router.AddPort(++port, c.from, Routing::AnySide, Routing::Preferred, 0, 0, 0.5);
+    router.AddPort(++port, c.to, Routing::AnySide, Routing::Preferred, 0, 0, 0.5);
     router.AddConnector(port / 2, port - 1, port);
   }
   Stopwatch watch;
