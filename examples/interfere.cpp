@@ -23,8 +23,7 @@ rounding of the files only touches. Each file, OBJ or OFF, is one part; they are
 /// Only triangles matter here, and the mesh may be open or cross itself. Each face stands for a piece that
 /// may lie inside another part by itself.
 zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
-  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative();
-  for (const Mesh& piece : SplitIntoParts(mesh)) body->MakeFace(ToPolyMesh(piece).get());
+  const auto body = MakeBody(mesh);
   // Parts that only touch would cross by the rounding of their files.
   body->GetAttributes()->sag = GetRounding(mesh);
   // It has an inside then, even where a triangle is missing.

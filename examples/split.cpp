@@ -1,6 +1,8 @@
 #include <cmath>
 #include <cstdio>
+#include <map>
 #include <stdexcept>
+#include <utility>
 #include <vector>
 
 #include "MeshBody.h"
@@ -32,6 +34,27 @@ Mesh Scaled(Mesh mesh, double scale) {
   return mesh;
 }
 
+/// The boundary of a piece, turned outwards, on common points.
+Mesh GetShell(const QORPolyVolume& volume) {
+  Mesh result;
+  std::map<std::array<double, 3>, int> numbers;
+  for (const QORPolyVolume::FaceUse& use : volume.GetFaceUses()) {
+    if (use.orientation == 0) continue;  // The volume lies on both sides of it.
+    const Mesh face = GetMesh(*use.face->GetMesh());
+    for (std::array<int, 3> corners : face.triangles) {
+      for (int& corner : corners) {
+        const QORMathPoint& point = face.points[corner];
+        corner =
+            numbers.try_emplace({point.x, point.y, point.z}, static_cast<int>(numbers.size())).first->second;
+        if (corner == std::ssize(result.points)) result.points.push_back(point);
+      }
+      if (use.orientation < 0) std::swap(corners[1], corners[2]);
+      result.triangles.push_back(corners);
+    }
+  }
+  return result;
+}
+
 void Run(Arguments& arguments) {
   arguments.Expect(3);
   // The splitter would count twice what solids share, or lose it.
@@ -56,7 +79,7 @@ void Run(Arguments& arguments) {
   Mesh result;
   std::vector<double> volumes;
   for (const QORPolyVolume* volume : body->GetVolumes()) {
-    const Mesh piece = Scaled(GetMesh(*volume), 1 / scale);
+    const Mesh piece = Scaled(GetShell(*volume), 1 / scale);
     volumes.push_back(GetVolume(piece));
     const int offset = static_cast<int>(result.points.size());
     result.points.insert(result.points.end(), piece.points.begin(), piece.points.end());

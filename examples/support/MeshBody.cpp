@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <map>
 #include <stdexcept>
 #include <utility>
 
@@ -121,24 +120,4 @@ Mesh GetMesh(const QORPolyBody& body) {
   const auto surface = ToPolyMesh({});
   CheckMesh(QORPolyBodyToPolyMeshConverter().Run(body, *surface));
   return GetMesh(*surface);
-}
-
-Mesh GetMesh(const QORPolyVolume& volume) {
-  Mesh result;
-  std::map<std::array<double, 3>, int> numbers;
-  for (const QORPolyVolume::FaceUse& use : volume.GetFaceUses()) {
-    if (use.orientation == 0) continue;  // The volume lies on both sides of it.
-    const Mesh face = GetMesh(*use.face->GetMesh());
-    for (std::array<int, 3> corners : face.triangles) {
-      for (int& corner : corners) {
-        const QORMathPoint& point = face.points[corner];
-        corner =
-            numbers.try_emplace({point.x, point.y, point.z}, static_cast<int>(numbers.size())).first->second;
-        if (corner == std::ssize(result.points)) result.points.push_back(point);
-      }
-      if (use.orientation < 0) std::swap(corners[1], corners[2]);
-      result.triangles.push_back(corners);
-    }
-  }
-  return result;
 }

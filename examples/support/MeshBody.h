@@ -38,7 +38,5 @@ Mesh UniteIfOverlapping(const Mesh& mesh);
 /// and a part whose file counts in metres would hardly be larger than them.
 QORTolerance GetTolerance(std::span<const Mesh> parts);
 
-/// The boundary of a volume, turned outwards, on common points.
-Mesh GetMesh(const QORPolyVolume& volume);
 /// The triangles of all faces of the body, on common points.
 Mesh GetMesh(const QORPolyBody& body);

@@ -15,26 +15,31 @@
 #include <system_error>
 
 #include "PolygonCutter.h"
+#include "Program.h"
 
 namespace {
 
-using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
-
-File Open(const std::string& fileName) {
-  std::error_code ignored;
-  if (std::filesystem::is_directory(fileName, ignored)) throw std::runtime_error(fileName + ": is a folder");
-  File file(std::fopen(fileName.c_str(), "rb"), &std::fclose);
-  if (!file) throw std::runtime_error(fileName + ": cannot be opened");
-  return file;
-}
-
-/// How many lines a file may hold, or some million if they are more; 0 for a pipe. Room for them takes no
-/// memory until it is used, and spares a growing list most of its copies.
-std::size_t GuessNbLines(const std::string& fileName) {
-  constexpr std::uintmax_t BytesOfShortLine = 20, Most = 1 << 22;
+/// With `\n` at the end of each line: older systems wrote a carriage return alone.
+std::string ReadText(const std::string& fileName) {
   std::error_code error;
-  const std::uintmax_t size = std::filesystem::file_size(fileName, error);
-  return error ? 0 : static_cast<std::size_t>(std::min(size / BytesOfShortLine, Most));
+  if (std::filesystem::is_directory(fileName, error)) throw std::runtime_error(fileName + ": is a folder");
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(fileName.c_str(), "rb"),
+                                                             &std::fclose);
+  if (!file) throw std::runtime_error(fileName + ": cannot be opened");
+  constexpr std::size_t BlockSize = 1 << 20;
+  std::string text;
+  const std::uintmax_t expected = std::filesystem::file_size(fileName, error);
+  if (!error) text.reserve(expected + BlockSize);  // a pipe has no size
+  std::size_t size = 0;
+  do {
+    text.resize(size + BlockSize);
+    size += std::fread(&text[size], 1, BlockSize, file.get());
+  } while (size == text.size());
+  if (std::ferror(file.get())) throw std::runtime_error(fileName + ": cannot be read");
+  text.resize(size);
+  for (std::size_t at = 0; (at = text.find('\r', at)) != std::string::npos; ++at)
+    if (text[at + 1] != '\n') text[at] = '\n';
+  return text;
 }
 
 bool HasEnding(const std::string& fileName, std::string_view ending) {
@@ -46,13 +51,8 @@ bool HasEnding(const std::string& fileName, std::string_view ending) {
 /// Goes through a text file word by word and knows the line for its complaints.
 class Scanner {
  public:
-  static constexpr std::size_t WholeFile = std::numeric_limits<std::size_t>::max();
-
-  /// The file is read in pieces of about so many bytes, which is quicker than to store all of a large one.
-  explicit Scanner(const std::string& fileName, std::size_t pieceSize = 1 << 18)
-      : _fileName(fileName), _file(Open(fileName)), _pieceSize(pieceSize) {
-    ReadPiece();
-    if (std::string_view(_at, _end).starts_with("\xEF\xBB\xBF")) _at += 3;  // a mark that some editors add
+  explicit Scanner(const std::string& fileName) : _fileName(fileName), _text(ReadText(fileName)) {
+    if (_text.starts_with("\xEF\xBB\xBF")) _at += 3;  // a mark that some editors add
   }
 
   [[noreturn]] void Fail(const std::string& reason) const { Fail(reason, _line); }
@@ -60,7 +60,6 @@ class Scanner {
     throw std::runtime_error(_fileName + ":" + std::to_string(line) + ": " + reason);
   }
 
-  /// Of the text in store.
   std::size_t GetSize() const { return _text.size(); }
   int GetLine() const { return _line; }
 
@@ -84,7 +83,6 @@ class Scanner {
     _at = std::find(_at, _end, '\n');
     if (_at == _end) return false;
     ++_at, ++_line;
-    if (_at >= _endOfLines) ReadPiece();
     return true;
   }
   /// To the next word on this line or below.
@@ -136,51 +134,17 @@ class Scanner {
     return _at == _end || *_at == '#' || goesOnBelow || std::isspace(static_cast<unsigned char>(*_at));
   }
 
-  /// Replaces what has been passed by the next piece, which ends with a whole line.
-  void ReadPiece() {
-    constexpr std::size_t BlockSize = 1 << 16;
-    _text.erase(0, _at - _text.data());
-    std::size_t endOfLines = 0;
-    while (_file && (_text.size() < _pieceSize || endOfLines == 0)) {
-      const std::size_t before = _text.size();
-      _text.resize(before + BlockSize);
-      _text.resize(before + std::fread(&_text[before], 1, BlockSize, _file.get()));
-      // Older systems end a line with a carriage return alone.
-      for (int next; _text.ends_with('\r') && (next = std::fgetc(_file.get())) != EOF;)
-        _text += static_cast<char>(next);
-      for (std::size_t at = before; (at = _text.find('\r', at)) != std::string::npos; ++at)
-        if (_text[at + 1] != '\n') _text[at] = '\n';
-      endOfLines = FindEndOfLines(before);
-      if (std::ferror(_file.get())) throw std::runtime_error(_fileName + ": cannot be read");
-      if (_text.size() < before + BlockSize) _file.reset();
-    }
-    _at = _text.data();
-    _end = _at + _text.size();
-    _endOfLines = _file ? _at + endOfLines : _end + 1;
-  }
-  /// Behind the last line that does not go on below; 0 if no line ends behind `start`.
-  std::size_t FindEndOfLines(std::size_t start) const {
-    for (std::size_t end = _text.size(); end > start; --end)
-      if (_text[end - 1] == '\n' && !std::string_view(_text.data(), end).ends_with("\\\n") &&
-          !std::string_view(_text.data(), end).ends_with("\\\r\n"))
-        return end;
-    return 0;
-  }
-
-  std::string _fileName;
-  File _file;  ///< null once it has been read to its end
-  std::size_t _pieceSize;
-  std::string _text;
-  const char *_at = _text.data(), *_end = _at;
-  const char* _endOfLines = _at;  ///< lines that begin before it are in store to their ends
+  std::string _fileName, _text;
+  const char *_at = _text.data(), *_end = _at + _text.size();
   int _line = 1;
 };
 
 Mesh ReadObj(const std::string& fileName) {
   Scanner scanner(fileName);
   Mesh mesh;
-  mesh.points.reserve(GuessNbLines(fileName));
-  mesh.triangles.reserve(GuessNbLines(fileName));
+  constexpr std::size_t BytesOfShortLine = 20;
+  mesh.points.reserve(scanner.GetSize() / BytesOfShortLine);
+  mesh.triangles.reserve(scanner.GetSize() / BytesOfShortLine);
   PolygonCutter cutter(mesh);
   // Faces may stand before their points, so the first polygon to be cut waits in this list, and so do all
   // faces behind it: their size, then their corners.
@@ -226,7 +190,7 @@ Mesh ReadObj(const std::string& fileName) {
 }
 
 Mesh ReadOff(const std::string& fileName) {
-  Scanner scanner(fileName, Scanner::WholeFile);
+  Scanner scanner(fileName);
   const auto find = [&] {
     if (!scanner.FindWord()) scanner.Fail("the file ends too early");
   };
@@ -275,43 +239,14 @@ Mesh ReadOff(const std::string& fileName) {
   return mesh;
 }
 
-/// Collects a text and writes it in large blocks.
-class Printer {
- public:
-  explicit Printer(const std::string& fileName)
-      : _fileName(fileName), _file(std::fopen(fileName.c_str(), "wb"), &std::fclose) {
-    if (!_file) throw std::runtime_error(_fileName + ": cannot be written");
-  }
-  Printer& operator<<(std::string_view text) {
-    _text += text;
-    if (_text.size() > (1 << 20)) Flush();
-    return *this;
-  }
-  /// The shortest text that reads back to the same number.
-  template <class Number>
-  requires std::is_arithmetic_v<Number> Printer& operator<<(Number number) {
-    char digits[32];
-    return *this << std::string_view(digits, std::to_chars(digits, digits + sizeof digits, number).ptr);
-  }
-  void Close() {
-    Flush();
-    if (std::fclose(_file.release())) Fail();
-  }
-
- private:
-  /// Half a mesh must not be taken for a whole one.
-  [[noreturn]] void Fail() const {
-    std::remove(_fileName.c_str());
-    throw std::runtime_error(_fileName + ": cannot be written to its end");
-  }
-  void Flush() {
-    if (std::fwrite(_text.data(), 1, _text.size(), _file.get()) != _text.size()) Fail();
-    _text.clear();
-  }
-
-  std::string _fileName, _text;
-  File _file;
-};
+void Append(std::string& text, std::string_view word) { text += word; }
+/// The shortest text that reads back to the same number.
+template <class Number>
+requires std::is_arithmetic_v<Number>
+void Append(std::string& text, Number number) {
+  char digits[32];
+  text.append(digits, std::to_chars(digits, digits + sizeof digits, number).ptr);
+}
 
 }  // namespace
 
@@ -328,12 +263,12 @@ void WriteMesh(const std::string& fileName, const Mesh& mesh) {
   const bool isObj = HasEnding(fileName, ".obj");
   if (!isObj && !HasEnding(fileName, ".off"))
     throw std::runtime_error(fileName + ": neither an .obj nor an .off file");
-  Printer out(fileName);
-  if (!isObj) out << "OFF\n" << mesh.points.size() << " " << mesh.triangles.size() << " 0\n";
-  for (const QORMathPoint& p : mesh.points)
-    out << (isObj ? "v " : "") << p.x << " " << p.y << " " << p.z << "\n";
+  std::string text;
+  const auto write = [&text](const auto&... words) { (Append(text, words), ...); };
+  if (!isObj) write("OFF\n", mesh.points.size(), " ", mesh.triangles.size(), " 0\n");
+  for (const QORMathPoint& p : mesh.points) write(isObj ? "v " : "", p.x, " ", p.y, " ", p.z, "\n");
   const int first = isObj ? 1 : 0;
   for (const auto& [a, b, c] : mesh.triangles)
-    out << (isObj ? "f " : "3 ") << a + first << " " << b + first << " " << c + first << "\n";
-  out.Close();
+    write(isObj ? "f " : "3 ", a + first, " ", b + first, " ", c + first, "\n");
+  WriteText(fileName, text);
 }

@@ -1,15 +1,16 @@
 #include "MeshSides.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <iterator>
 #include <map>
 #include <numeric>
 #include <utility>
 
+#include "MeshBody.h"
 #include "PolyComparePoints.h"
 #include "PolyDisjointSets.h"
 #include "Program.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
 
 namespace {
 
@@ -46,21 +47,10 @@ void JoinEqualPoints(Mesh& mesh) {
 }
 
 bool IsClosed(const Mesh& mesh) {
-  // A side and its answer cancel each other. Mixed numbers of 64 bits make sure that others do not.
-  std::uint64_t sum = 0;
-  for (const auto& corners : mesh.triangles)
-    for (int i = 0; i < 3; ++i) {
-      const int from = corners[i], to = corners[(i + 1) % 3];
-      std::uint64_t mixed = static_cast<std::uint64_t>(std::min(from, to)) << 32 | std::max(from, to);
-      mixed *= 0x9e3779b97f4a7c15;
-      mixed = (mixed ^ mixed >> 32) * 0xd6e8feb86659fd93;
-      mixed ^= mixed >> 32;
-      sum += from < to ? mixed : to < from ? -mixed : 0;
-    }
-  return sum == 0;
+  return QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*MakeSheet(mesh)) == S_OK;
 }
 
-std::size_t CountFreeSides(const Mesh& mesh) { return IsClosed(mesh) ? 0 : GetFreeSides(mesh).size(); }
+std::size_t CountFreeSides(const Mesh& mesh) { return GetFreeSides(mesh).size(); }
 
 bool IsNearlyClosed(Mesh mesh) {
   if (IsClosed(mesh)) return true;
@@ -77,33 +67,4 @@ bool IsNearlyClosed(Mesh mesh) {
   for (const auto& [border, product] : products) holes += product.Norm() / 2;
   constexpr double Most = 0.1;
   return holes <= Most * GetArea(mesh);
-}
-
-std::vector<Mesh> SplitIntoParts(Mesh mesh) {
-  if (!IsClosed(mesh)) JoinEqualPoints(mesh);
-  Poly::DisjointSets sets(static_cast<int>(mesh.points.size()));
-  for (const auto& [a, b, c] : mesh.triangles) {
-    sets.Unite(a, b);
-    sets.Unite(a, c);
-  }
-  std::vector<Mesh> parts;
-  std::vector<int> partOf(mesh.points.size(), -1), numbers(mesh.points.size(), -1);
-  for (std::array<int, 3> corners : mesh.triangles) {
-    int& part = partOf[sets.Find(corners[0])];
-    if (part < 0) {
-      part = static_cast<int>(parts.size());
-      parts.emplace_back().fileName = mesh.fileName;
-    }
-    std::vector<QORMathPoint>& points = parts[part].points;
-    for (int& corner : corners) {
-      int& own = numbers[corner];
-      if (own < 0) {
-        own = static_cast<int>(points.size());
-        points.push_back(mesh.points[corner]);
-      }
-      corner = own;
-    }
-    parts[part].triangles.push_back(corners);
-  }
-  return parts;
 }

@@ -134,13 +134,6 @@ double GetSize(const Mesh& mesh) {
   return mesh.triangles.empty() ? 0 : box.GetDiagonal().Norm();
 }
 
-double GetReach(const Mesh& mesh) {
-  double reach = 0;
-  for (const auto& corners : mesh.triangles)
-    for (const int corner : corners) reach = std::max(reach, mesh.points[corner].DistanceTo(QORMathPoint()));
-  return reach;
-}
-
 double GetRounding(const Mesh& mesh) {
   // Programs write six digits or more, or as many decimals. With nine digits a float is complete.
   constexpr int Fewest = 6, DigitsOfFloat = 9;
@@ -156,7 +149,9 @@ double GetRounding(const Mesh& mesh) {
     mostDigits = std::max(mostDigits, digits);
     nbRounded += digits >= Fewest;
   }
-  const double reach = GetReach(mesh);
+  double reach = 0;  // from the origin, which decides how coarse a float is
+  for (const auto& corners : mesh.triangles)
+    for (const int corner : corners) reach = std::max(reach, mesh.points[corner].DistanceTo(QORMathPoint()));
   if (!(reach > 0)) return 0;
   double step = std::ldexp(1.0, std::ilogb(reach) + 1 - std::numeric_limits<float>::digits);
   if (2 * nbRounded > mesh.points.size())

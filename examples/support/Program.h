@@ -55,8 +55,6 @@ double GetVolume(const Mesh& mesh);
 double GetArea(const Mesh& mesh);
 /// The diagonal of the box around the triangles. Some files hold far points that none of these uses.
 double GetSize(const Mesh& mesh);
-/// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
-double GetReach(const Mesh& mesh);
 /// How far a file may have moved the points of a part, because it keeps only some digits of each number, or
 /// floats. Parts that are designed in round numbers lose nothing by few digits.
 double GetRounding(const Mesh& mesh);

@@ -37,10 +37,10 @@ TEST(JoinEqualPoints, JoinsLooseTrianglesAndTakesOutFlatOnes) {
   }
   loose.points.push_back(loose.points[0]);
   loose.triangles.push_back({0, 1, static_cast<int>(loose.points.size()) - 1});
-  EXPECT_FALSE(IsClosed(loose));
+  EXPECT_GT(CountFreeSides(loose), 0);
   JoinEqualPoints(loose);
   EXPECT_EQ(loose.triangles.size(), angle.triangles.size());
-  EXPECT_TRUE(IsClosed(loose));
+  EXPECT_EQ(CountFreeSides(loose), 0);
   EXPECT_NEAR(GetVolume(loose), 80, 1e-9);
 }
 
