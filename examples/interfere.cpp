@@ -7,6 +7,7 @@
 #include "PolyForEachRange.h"
 #include "Program.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyInterfClashContactClearanceOper.h"
@@ -23,7 +24,9 @@ rounding of the files only touches. Each file, OBJ or OFF, is one part; they are
 /// Only triangles matter here, and the mesh may be open or cross itself. Each face stands for a piece that
 /// may lie inside another part by itself.
 zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
-  const auto body = MakeBody(mesh);
+  const auto body =
+      QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Discontinuities).Run(*ToPolyMesh(mesh));
+  if (!body) throw std::runtime_error(mesh.fileName + " has no triangles");
   // Parts that only touch would cross by the rounding of their files.
   body->GetAttributes()->sag = GetRounding(mesh);
   // It has an inside then, even where a triangle is missing.
