@@ -36,9 +36,6 @@ using Triangulator = QORPolyOverlayTriangulatorN;
 namespace {
 
 constexpr int MostDegeneratePasses = 100;
-/// Where sheets lie within rounding of each other, the lines of their cuts cross ever more often. A cut fails
-/// when it needs more tips than this; others make hardly more points than there were.
-constexpr unsigned LeastTipLimit = 20000, TipLimitPerPoint = 4;
 
 HRESULT CutAndMerge(QORPolyBodyOverlay& overlay, bool permissiveMerge, QORPolyOverlayDebug* debug) {
   const QORExpRounding nearest;
@@ -47,8 +44,7 @@ HRESULT CutAndMerge(QORPolyBodyOverlay& overlay, bool permissiveMerge, QORPolyOv
     Triangulator triangulator(overlay, nullptr);
     triangulator.options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
     triangulator.options.transferMode = Triangulator::TransferWithAllClusters;
-    triangulator.options.newTipLimit =
-        LeastTipLimit + TipLimitPerPoint * static_cast<unsigned>(overlay.GetNbPoints());
+    triangulator.options.newTipLimit = GetNewTipLimit(overlay);
     const Triangulator::TipPosition position = [](const QORPolyOverlayTip& tip) { return tip.position; };
     code = triangulator.Run(&position, nullptr, debug);
   }

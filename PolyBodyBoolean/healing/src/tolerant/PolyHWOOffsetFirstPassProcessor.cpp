@@ -42,9 +42,6 @@ constexpr unsigned FirstDivergingPass = 2, DivergenceFactor = 2;
 constexpr std::int64_t RelapseFactor = 2, RelapseMargin = 1000;
 /// The first of these passes is compared with what was left before it, which may be a few times less.
 constexpr std::int64_t FirstRelapseFactor = 10;
-/// Where sheets lie close over a large area the cuts may multiply without end. Beyond so many new tips a pass
-/// fails.
-constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 2;
 /// A pass makes progress if it has less than this share of the fewest points so far. After a few without, the
 /// same contacts come back in every pass, and what they still cut is left to the passes of the builder.
 constexpr double ShareOfProgress = 0.9;
@@ -195,7 +192,7 @@ HRESULT OffsetFirstPassProcessor::AddContact(ContactRecord& contact) {
 
 Triangulator::Options OffsetFirstPassProcessor::GetTriangulatorOptions() const {
   Triangulator::Options options;
-  options.newTipLimit = LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(_overlay.GetNbPoints());
+  options.newTipLimit = GetNewTipLimit(_overlay);
   if (_overlay.GetOptions().DoDisableIterativeConvergence() || _condition.passIndex == _condition.passLimit) {
     options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
     return options;

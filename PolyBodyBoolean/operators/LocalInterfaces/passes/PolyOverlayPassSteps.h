@@ -32,6 +32,9 @@ HRESULT SetUpFirstPassDetector(const ContactCondition& pass, QORPolyOverlayConta
 
 QORPolyOverlayTriangulatorN::Options GetTriangulatorOptions(const ContactCondition& pass);
 
+/// How many new tips a cut along the contacts may take. Cuts that make far more multiply for minutes, as
+/// where sheets lie close to each other over a large area.
+unsigned GetNewTipLimit(const QORPolyBodyOverlay& overlay);
 /// Runs both stages of a triangulator. The positions may be null.
 HRESULT CutAlongContacts(const ContactCondition& pass, const QORPolyOverlayTriangulatorN::Options& options,
                          const QORPolyOverlayTriangulatorN::TipPosition* tipPosition);

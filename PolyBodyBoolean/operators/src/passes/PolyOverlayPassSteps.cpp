@@ -229,16 +229,18 @@ Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
   return options;
 }
 
+unsigned GetNewTipLimit(const QORPolyBodyOverlay& overlay) {
+  // Two for each point are its own. Where lines of contact cross in a triangle, the elements that they come
+  // from mostly meet as well, and so have points there.
+  constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 4;
+  return LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(overlay.GetNbPoints());
+}
+
 HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Options& options,
                          const Triangulator::TipPosition* tipPosition) {
-  // Two for each point are its own. Where lines of contact cross in a triangle, the elements that they come
-  // from mostly meet as well, and so have points there. Cuts that make far more tips multiply for minutes.
-  constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 4;
   Triangulator triangulator(*pass.overlay, nullptr);
   triangulator.options = options;
-  triangulator.options.newTipLimit =
-      std::min(options.newTipLimit,
-               LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(pass.overlay->GetNbPoints()));
+  triangulator.options.newTipLimit = std::min(options.newTipLimit, GetNewTipLimit(*pass.overlay));
   triangulator.Initialize(pass.clusterManager);
   const HRESULT code = triangulator.ProcessContacts(
       nullptr, pass.debug, IsActive(pass, OverlayLevel::IterativePermanentMigration));
