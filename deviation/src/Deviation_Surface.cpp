@@ -127,12 +127,19 @@ void Deviation_Surface::GetCorners(const QORIPolyMesh& mesh, int triangle, QORMa
   for (QORMathPoint& corner : corners) corner = _position * corner;
 }
 
-/// Boxes alone say little about surfaces that run aslant: seen from afar, many would seem as near as the
-/// nearest one. So nodes are compared along the way from their centre to the point as well.
-bool Deviation_Surface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const {
+/// Boxes alone say little about surfaces that run aslant. Long triangles side by side have nearly the same
+/// one, so a point in the box is compared along the normal of the slab. Seen from afar, many would seem as
+/// near as the nearest one, so a point outside is compared along its way from the centre of the box.
+bool Deviation_Surface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, bool isInBox,
+                                  double square) const {
   if (!_slabs) return false;
   const QORPolyBoxf& box = node.GetBox();
   const QORBVHSlab& slab = (*_slabs)[_tree.GetIndex(node)];
+  if (isInBox) {
+    const double height = slab.normal * p.ToVector();
+    const double outside = std::max(height - slab.high, slab.low - height) - _rounding;
+    return outside > 0 && outside * outside >= square;
+  }
   const QORMathPoint center = QORMathBox(box).GetBoxCenter();  // the sum of two floats would be rounded
   const QORMathVector way = p - center;
   // How far the node reaches that way: its slab limits it along the normal, its box across.
@@ -173,7 +180,7 @@ void Deviation_Surface::FindNearest(const QORMathPoint& p, double square, Place&
   push(_root, 0);
   while (count > 0) {
     const auto [node, atLeast] = left[--count];
-    if (atLeast >= place.square || (atLeast > 0 && IsFarther(*node, p, place.square))) continue;
+    if (atLeast >= place.square || IsFarther(*node, p, atLeast == 0, place.square)) continue;
     if (node->IsLeaf()) {
       ElementToElementDistance(*node, p, place);
     } else if (node->GetNbChildren() == 1) {

@@ -45,7 +45,7 @@ class Deviation_Surface {
   const QORPolyBoxf& GetBVHNodeBV(const QORBVHNodeConst& node) const {
     return _boxes.empty() ? node.GetBox() : _boxes[_tree.GetIndex(node)];
   }
-  bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const;
+  bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, bool isInBox, double square) const;
   void ElementToElementDistance(const QORBVHNodeConst& leaf, const QORMathPoint& p, Place& place) const;
   int GetOrientation(const QORBVHNodeConst& leaf) const;
   /// Calls `visit(triangle, closest point, orientation)`.
