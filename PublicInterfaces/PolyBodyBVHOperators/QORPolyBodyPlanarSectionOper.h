@@ -47,7 +47,9 @@ class QOR_EXPORT QORPolyBodyPlanarSectionOper {
   QORPolyBodyPlanarSectionOper(const QORPolyBodyPlanarSectionOper&) = delete;
   QORPolyBodyPlanarSectionOper& operator=(const QORPolyBodyPlanarSectionOper&) = delete;
 
-  /// Points of surfaces within this distance count as lying on the plane.
+  /// Points of surfaces within this distance count as lying on the plane. At first only rounding does. A
+  /// plane through three points of a face that lie close together, or one whose numbers were rounded, misses
+  /// the far end of that face by more: it would hold a ragged part of the face only.
   void SetHalfThickness(double halfThickness) { _halfThickness = halfThickness; }
   /// Not owned; null for none.
   void SetObserver(QORPolyBodyPlanarSectionOperObserver* observer);
