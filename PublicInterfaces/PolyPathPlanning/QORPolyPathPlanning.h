@@ -15,10 +15,10 @@ class ClosedSkins;
 /// Finds a way for a point among bodies, which it passes at a distance of at least the tolerance.
 ///
 ///     QORRawCollPV scene;
-///     for (const auto& body : bodies) scene.Append(body.get()), scene.Append(nullptr);  // stays where it is
+///     for (const auto& part : parts) scene.Append(part.get()), scene.Append(nullptr);  // stays where it is
 ///     QORPolyPathPlanning planner;
 ///     planner.SetGeometry(scene);
-///     if (planner.Run(start, target, radiusOfPipe) == S_OK) {
+///     if (planner.Run(from, to, radius) == S_OK) {
 ///       planner.GetPath()->Minimize();
 ///       for (const auto& element : *planner.GetPath()) use(element.point);
 ///     }

@@ -20,5 +20,6 @@ extern const std::vector<QORMathBox> boxes, otherBoxes;
 extern const std::vector<QORMathPlane> planes;
 extern const QORMathPlane plane;
 extern const QORMathTransformation placement, start, target;
-extern const double tolerance, x, y, z;
+extern const QORMathPoint from, to;
+extern const double tolerance, radius, x, y, z;
 void use(const auto&) {}
