@@ -5,7 +5,6 @@
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCleanUps.h"
-#include "PolyOverlayCommonDiagonals.h"
 #include "PolyOverlayContactOperator.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementsInRangeOperator.h"
@@ -108,8 +107,6 @@ HRESULT FirstPassProcessor::RunOnePass(const PassCondition& pass, std::span<cons
       return MergeTooClosePoints(pass, elements,
                                  [&](const Tip& a, const Tip& b) { return Accepts(pass, a, b); });
     });
-  if (SUCCEEDED(code) && pass.overlayingTolerance != 0 && overlay.GetNbOperands() == 2)
-    code = UnifyDiagonals(overlay, pass.overlayingTolerance);
   if (SUCCEEDED(code)) code = overlay.UpdateKDTrees(ApplyChangesAndRebuild);
   PassCondition cut = pass;
   if (joinsOnlyCorners) cut.overlayingTolerance = GetBoxScale(overlay);
