@@ -103,9 +103,10 @@ TEST_P(NarySplitter, ShellsThatStandOnEachOther) {
   EXPECT_TRUE(Gives(Prepare(MakeBody(solid), {MakeSheet(Plane(0, 3))}), {8, 24, 24, 40}));
 }
 
-/// The tool meets the solid only where the walls of the two shells lie on each other.
+/// The tool meets the solid only where the walls of the two shells lie on each other. Rounding puts them in
+/// the wrong order here and there: number 96 does so beside the tool.
 TEST_P(NarySplitter, AToolMayStandOnTheWallBetweenShells) {
-  for (int i = 0; i < Cases(60); ++i) {
+  for (int i = 0; i < Cases(100); ++i) {
     Random random(i);
     const QORMathTransformation motion = i == 0 ? QORMathTransformation() : RandomMotion(random);
     const auto make = [&](const Soup& soup) { return MakeBody(Moved(soup, motion)); };
@@ -158,21 +159,32 @@ TEST_P(NarySplitter, ASliceThinnerThanTwiceTheToleranceGoesToItsNeighbour) {
   EXPECT_TRUE(Gives(Prepare(MakeBox(_box), {MakeSheet(Plane(2, 1)), MakeSheet(Plane(2, 1.0019))}), {16, 48}));
 }
 
-/// A plate that is thinner than twice the tolerance is not divided, and may be refused.
+/// A plate that is thinner than twice the tolerance is not divided, and may be refused. Nor does a sheet that
+/// lies nearly flat cut a wedge off that is so thin.
 TEST_P(NarySplitter, ThinPlatesKeepTheirThickness) {
+  const double tolerance = QORGetDefaultTolerance().GetResolution();
   for (const double tolerances : {0.6, 4.0}) {
-    const double thickness = tolerances * QORGetDefaultTolerance().GetResolution();
-    const BodyPtr plate = MakeSolid(Box({-0.1, -0.05, 0}, {0.1, 0.05, thickness}));
+    const double thickness = tolerances * tolerance;
+    const Soup box = Box({-0.1, -0.05, 0}, {0.1, 0.05, thickness});
+    const BodyPtr plate = MakeSolid(box);
     Random random(1);
     for (int i = 0; i < Cases(20); ++i) {
       const QORMathLine axis({0, 0, 0}, RandomHull(random, 4).points[0].ToVector());
       const QORMathTransformation turn(Uniform(random, 0, QOR2PI), axis);
+      const QORMathVector normal = turn * QORMathVector(0, 0, 1);
+      double below = 0, above = 0;  // how far the plate reaches from the sheet
+      for (const QORMathPoint& corner : box.points) {
+        below = std::max(below, -(normal * corner.ToVector()));
+        above = std::max(above, normal * corner.ToVector());
+      }
+      const double wedge = std::min(below, above);
+      if (std::abs(wedge - 2 * tolerance) < tolerance) continue;  // points move by the tolerance
       QORPolyBodyNarySplitter splitter = Prepare(plate, {MakeSheet(Moved(Square(1), turn))});
       const HRESULT code = splitter.Run();
       if (tolerances < 1 && code == E_FAIL) continue;
       ASSERT_EQ(code, S_OK) << i;
       const std::vector<double> volumes = Volumes(*splitter.GetResult());
-      EXPECT_EQ(volumes.size(), tolerances < 1 ? 1u : 2u) << i;
+      EXPECT_EQ(volumes.size(), std::min(thickness, wedge) < 2 * tolerance ? 1u : 2u) << i;
       const double whole = 0.02 * thickness;
       EXPECT_NEAR(std::accumulate(volumes.begin(), volumes.end(), 0.0), whole, 0.01 * whole) << i;
     }

@@ -3,7 +3,6 @@
 #include <utility>
 #include <vector>
 
-#include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayFindTriangleBelow.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentMates.h"
@@ -11,7 +10,6 @@
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
-#include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "PolyOverlayVolumeFiliation.h"
 #include "PolyOverlayWholeFaces.h"
 #include "QORPolyOverlayOperand.h"
@@ -26,25 +24,16 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::Run() {
   builder.trianglePairFilter = [this](const Triangle& a, const Triangle& b) {
     return GetOperandSetId(a) == GetOperandSetId(b);
   };
-  builder.collectCutBars = true;
   HRESULT code = builder.Run();
   if (FAILED(code)) return code;
   _patches = builder.GetLayer();
-  _infos.assign(_patches->GetNbPatches(), {});
 
-  // Where one walk contradicts itself, others may have met the walls in a wrong order without a
-  // contradiction.
-  bool isOrderDoubtful = false;
-  for (const Bar& bar : builder.GetCutBars()) {
-    if (SUCCEEDED(code)) code = ComputePatchInfoFromConnexity(bar);
-    isOrderDoubtful |= code == S_FALSE;
-  }
   std::vector<int> idle;
-  for (int patch = 0; patch < std::ssize(_infos) && SUCCEEDED(code); ++patch) {
+  for (int patch = 0; patch < static_cast<int>(_patches->GetNbPatches()) && SUCCEEDED(code); ++patch) {
     if (IsOfSolid(_patches->GetMembers(patch).front())) continue;
-    if (!_infos[patch].isHandled || (isOrderDoubtful && !_infos[patch].divides))
-      code = ComputePatchInfoFromRay(patch);
-    if (!_infos[patch].divides) idle.push_back(patch);
+    bool divides = false;
+    code = FindWhetherDivides(patch, divides);
+    if (!divides) idle.push_back(patch);
   }
   if (FAILED(code)) return code;
   for (const int patch : idle) DesactivatePatch(patch);
@@ -102,45 +91,9 @@ bool QORPolyBodyNarySplitter::Impl::DesactivationOperator::MayDivide(const Trian
   return false;
 }
 
-/// Goes twice around the bar. After the first turn it is known in which volumes each triangle lies. Where
-/// shells of the solid stand on each other, which are not cut along each other, the walk can contradict
-/// itself. Then it tells nothing, and answers S_FALSE.
-HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFromConnexity(const Bar& bar) {
-  std::vector<OrientedTriangle> around;
-  for (const OrientedTriangle& triangle : EdgeOrbit(_overlay, bar))
-    if (_patches->GetPatchOf(triangle.GetKey()) >= 0) around.push_back(triangle);
-  if (around.empty()) return S_OK;
-
-  const TrianglesAroundBarOrder order(around);
-  Volumes open;
-  bool bordersVolume = false;
-  std::vector<std::pair<int, bool>> found;  // patches, and whether they divide a volume
-  for (int step = 0; step < 2 * order.GetCount(); ++step) {
-    const OrientedTriangle& crossed = order[step % order.GetCount()];
-    const bool isSecondTurn = step >= order.GetCount();
-    if (isSecondTurn && !bordersVolume) break;
-    Volumes entered, left;
-    const HRESULT code = crossed.IsReversed() ? GetSideVolumes(crossed.GetKey(), left, entered)
-                                              : GetSideVolumes(crossed.GetKey(), entered, left);
-    if (FAILED(code)) return code;
-    bordersVolume |= !entered.IsEmpty() || !left.IsEmpty();
-    for (const unsigned volume : left)
-      if (open.Remove(volume) != S_OK && isSecondTurn) return S_FALSE;
-    for (const unsigned volume : entered)
-      if (open.Insert(volume) != S_OK) return S_FALSE;
-    if (isSecondTurn)
-      found.emplace_back(_patches->GetPatchOf(crossed.GetKey()), MayDivide(crossed.GetKey(), open));
-  }
-  for (const auto& [patch, divides] : found) {
-    _infos[patch].isHandled = true;
-    _infos[patch].divides |= divides;
-  }
-  return S_OK;
-}
-
 /// Counts all walls of the solid below the middle of the patch's largest triangle; a corner may touch the
 /// solid. So it does not matter in which order the walls of shells that stand on each other are met.
-HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFromRay(int patch) {
+HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::FindWhetherDivides(int patch, bool& divides) {
   std::pair<double, Triangle> largest;
   for (Triangle member : _patches->GetMembers(patch)) {
     if (member.triangle == 0)
@@ -184,7 +137,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFr
   Volumes around;
   for (const auto& [volume, count] : nbEntered)
     if (count > 0) around.Insert(volume);
-  _infos[patch].divides = MayDivide(seed, around);
+  divides = MayDivide(seed, around);
   return code;
 }
 

@@ -8,8 +8,9 @@
 #include "PolyOverlayPatchCPBMBuilder.h"
 #include "QORPolyBodyNarySplitterImpl.h"
 
-/// Forces those patches of the splitters out of play that lie in no volume which they may divide. A patch
-/// that ends on the solid learns there where it lies; any other looks straight down.
+/// Forces those patches of the splitters out of play that lie in no volume which they may divide. Each looks
+/// straight down to learn where it lies. The order of the walls around a bar would not tell: where shells of
+/// the solid stand on each other, rounding mixes it up.
 class QORPolyBodyNarySplitter::Impl::DesactivationOperator {
  public:
   explicit DesactivationOperator(const Impl& splitter) : _splitter(splitter), _overlay(*splitter._overlay) {}
@@ -19,10 +20,6 @@ class QORPolyBodyNarySplitter::Impl::DesactivationOperator {
   using Triangle = PolyOverlay::Triangle;
   /// The ids of volume cells of the solid; 0 stands for all of a solid that has none.
   using Volumes = PolyOverlay::KeySet<unsigned>;
-  struct PatchInfo {
-    bool isHandled = false;  ///< it has been met on a bar of the solid
-    bool divides = false;
-  };
 
   void CollectFiliationOperands();
   int GetOperandSetId(const Triangle& triangle) const;
@@ -33,8 +30,8 @@ class QORPolyBodyNarySplitter::Impl::DesactivationOperator {
   HRESULT GetSideVolumes(const Triangle& triangle, Volumes& atBack, Volumes& inFront) const;
   bool MayDivide(const Triangle& triangle, const Volumes& volumes) const;
 
-  HRESULT ComputePatchInfoFromConnexity(const PolyOverlay::Bar& bar);
-  HRESULT ComputePatchInfoFromRay(int patch);
+  /// Tells whether the patch lies in a volume that it may divide.
+  HRESULT FindWhetherDivides(int patch, bool& divides);
   void DesactivatePatch(int patch);
 
   const Impl& _splitter;
@@ -43,5 +40,4 @@ class QORPolyBodyNarySplitter::Impl::DesactivationOperator {
   std::vector<std::set<int>> _operandSets;
   Poly::Map<Triangle, int> _operandSetOfTriangle;  ///< for those that stand for more than their own face
   std::shared_ptr<PolyOverlay::CPBMLayer> _patches;
-  std::vector<PatchInfo> _infos;  ///< by patch
 };
