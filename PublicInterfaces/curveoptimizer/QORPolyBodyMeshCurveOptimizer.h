@@ -17,7 +17,8 @@ class QORProgressCallback;
 /// left and right, its **canonics**, by `QORPolyMathSurfaceSupport` layers. Its points move over the mesh so
 /// as to lower a weighted sum of three energies: **tension**, the squared lengths of its bars, which acts
 /// only while it has a sharp turn; **curvature** within the surface; and the squared distances to its
-/// canonics. A curve that starts along the border of the mesh stays, and so does a vertex on that border.
+/// canonics. A curve that starts along the border of the mesh stays, and a vertex on that border only slides
+/// along it.
 ///
 /// Each run reports to `QORZULOutput::GetOut`.
 class QOR_EXPORT QORPolyBodyMeshCurveOptimizer {

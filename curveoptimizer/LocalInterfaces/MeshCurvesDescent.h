@@ -13,6 +13,7 @@ struct Unit {
   Energy energy;
   bool isSharp = false;  ///< its curve had a sharp turn when the stage began
   bool isConverged = false;
+  bool staysOnBoundary = false;  ///< its points lie on the boundary of the mesh
   double step = 0;
 };
 

@@ -54,6 +54,8 @@ class Walker {
 
   /// Walks towards a target beside the mesh, from element to element, until a move is no longer than `stop`.
   void StrongProjection(PointLocation& location, const QORMathPoint& target, double stop) const;
+  /// The same for a point on the boundary of the mesh, which it does not leave.
+  void SlideAlongBoundary(PointLocation& location, const QORMathPoint& target, double stop) const;
 
   QORMathPoint At(int vertex) const;
 
@@ -73,6 +75,7 @@ class Walker {
   void MoveFromFacet(PointLocation& location, const QORMathPoint& target) const;
   void MoveFromBar(PointLocation& location, const QORMathPoint& target) const;
   void MoveFromVertex(PointLocation& location, const QORMathPoint& target) const;
+  void SlideFromVertex(PointLocation& location, const QORMathPoint& target, bool staysOnBoundary) const;
 
   const QORIPolyMesh& _mesh;
   const double _resolution;

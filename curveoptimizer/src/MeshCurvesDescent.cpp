@@ -52,10 +52,11 @@ std::vector<QORMathVector> Descent::ComputeGradient(const Unit& unit) const {
 }
 
 std::vector<PointLocation> Descent::Move(const Unit& unit, const std::vector<QORMathVector>& gradient) const {
+  const auto project = unit.staysOnBoundary ? &Walker::SlideAlongBoundary : &Walker::StrongProjection;
   std::vector<PointLocation> moved = unit.points;
   for (std::size_t i = 0; i < moved.size(); ++i)
     if (gradient[i] != QORMathVector())
-      walker.StrongProjection(moved[i], moved[i].position - gradient[i] * unit.step, stopDistance);
+      (walker.*project)(moved[i], moved[i].position - gradient[i] * unit.step, stopDistance);
   return moved;
 }
 

@@ -251,8 +251,26 @@ void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) co
   location.vertices = {a, b, c};
 }
 
-/// Enters the triangle in whose corner the way is longest. If the target is in no corner, as on a ridge, the
-/// point follows it along the bar on which it gets furthest.
+/// Follows the target along the bar on which the point gets furthest.
+void Walker::SlideFromVertex(PointLocation& location, const QORMathPoint& target,
+                             bool staysOnBoundary) const {
+  const int a = location.vertices[0];
+  int b = 0;
+  double longest = 0;
+  QORRawCollint neighbours;
+  _mesh.GetVertexNeighborsOfVertex(a, neighbours);
+  for (const int neighbour : neighbours) {
+    const double length = (target - At(a)) * (At(neighbour) - At(a)).Normalized();
+    if (length < longest + _moveTolerance || (staysOnBoundary && !IsBoundaryBar(a, neighbour))) continue;
+    longest = length;
+    b = neighbour;
+  }
+  if (!b) return;
+  location.triangle = FindTriangle({a, b, 0});
+  SlideTowards(location, target, a, b);
+}
+
+/// Enters the triangle in whose corner the way is longest. The target can be in no corner, as on a ridge.
 void Walker::MoveFromVertex(PointLocation& location, const QORMathPoint& target) const {
   const int a = location.vertices[0];
   int b = 0, c = 0;
@@ -267,20 +285,7 @@ void Walker::MoveFromVertex(PointLocation& location, const QORMathPoint& target)
     b = corners[1];
     c = corners[2];
   }
-  if (!b) {
-    for (const int triangle : GetTriangles(a, 0)) {
-      const std::array<int, 3> corners = GetCornersFrom(triangle, a);
-      for (const int end : {corners[1], corners[2]})
-        if (const double length = (target - At(a)) * (At(end) - At(a)).Normalized();
-            length > longest + _moveTolerance) {
-          longest = length;
-          location.triangle = triangle;
-          b = end;
-        }
-    }
-    if (b) SlideTowards(location, target, a, b);
-    return;
-  }
+  if (!b) return SlideFromVertex(location, target, /*staysOnBoundary=*/false);
 
   const Shadow shadow = Project(target, a, b, c);
   if (shadow.b < ShareTolerance) return SlideTo(location, a, c, shadow.c + shadow.b / 2);
@@ -288,6 +293,17 @@ void Walker::MoveFromVertex(PointLocation& location, const QORMathPoint& target)
   if (shadow.a <= ShareTolerance) return CrossTo(location, shadow.point, b, c);
   location.position = shadow.point;
   location.vertices = {a, b, c};
+}
+
+void Walker::SlideAlongBoundary(PointLocation& location, const QORMathPoint& target, double stop) const {
+  for (int move = 0; move < MostMoves && target.IsFinite(); ++move) {
+    const QORMathPoint last = location.position;
+    if (location.GetNbVertices() == 1)
+      SlideFromVertex(location, target, /*staysOnBoundary=*/true);
+    else
+      SlideTowards(location, target, location.vertices[0], location.vertices[1]);
+    if (!((location.position - last).Norm() > stop)) return;
+  }
 }
 
 void Walker::StrongProjection(PointLocation& location, const QORMathPoint& target, double stop) const {

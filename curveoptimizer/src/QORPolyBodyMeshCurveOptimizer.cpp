@@ -114,6 +114,12 @@ class Optimizer::Pipeline {
     });
   }
 
+  std::vector<PointLocation> Locate(const QORPolyMeshCurve& curve) const {
+    std::vector<PointLocation> locations;
+    for (const QORPolyMeshPointDef& point : GetPoints(curve)) locations.push_back(_walker.Locate(point));
+    return locations;
+  }
+
   bool StartsAlongBoundaryBar(const std::vector<PointLocation>& points) const {
     return points.size() >= 2 && points[0].GetNbVertices() == 1 && points[1].GetNbVertices() == 1 &&
            _walker.IsBoundaryBar(points[0].vertices[0], points[1].vertices[0]);
@@ -124,7 +130,7 @@ class Optimizer::Pipeline {
     for (const QORPolyEdge* const edge : _body->GetEdges()) {
       const QORPolyMeshCurve& curve = *GetMeshCurve(edge);
       Unit& unit = units.emplace_back();
-      for (const QORPolyMeshPointDef& point : GetPoints(curve)) unit.points.push_back(_walker.Locate(point));
+      unit.points = Locate(curve);
       _optimizer.RegularityTolerance = ComputeRegularityTolerance(curve);
       unit.isSharp = HasSharpTurn(curve, _optimizer.RegularityTolerance);
       unit.energy = {unit.isSharp ? _optimizer.TensionWeight : 0.0,
@@ -163,14 +169,16 @@ class Optimizer::Pipeline {
     std::vector<Unit> units;
     for (const QORPolyVertex* const vertex : _body->GetVertices()) {
       Unit& unit = units.emplace_back();
+      bool isAlongBoundary = false;
       ForEachEnd(*vertex, [&](const QORPolyMeshCurve& curve, int end) {
+        isAlongBoundary |= StartsAlongBoundaryBar(Locate(curve));
         if (QORPolyMeshPointDef point; unit.points.empty() && SUCCEEDED(curve.GetMeshPoint(end, point)))
           unit.points.push_back(_walker.Locate(point));
       });
       unit.energy = {.canonics = _optimizer.CanonicsWeight, .surfaces = GetVertexCanonics(*vertex)};
+      unit.isConverged = unit.points.empty() || unit.energy.surfaces.empty() || isAlongBoundary;
       // Away from the border of the mesh, a curve that ended there would no longer part it.
-      unit.isConverged =
-          unit.points.empty() || unit.energy.surfaces.empty() || _walker.IsOnBoundary(unit.points[0]);
+      unit.staysOnBoundary = !unit.isConverged && _walker.IsOnBoundary(unit.points[0]);
     }
     const std::vector<Unit> before = units;
     Descend(units, _optimizer.Tolerance.GetResolution() / 1000, &Observer::ReactToVertexDescent);

@@ -400,6 +400,20 @@ TEST_F(CurveOptimizer, ACurveAlongTheBorderStaysAndLeavesTheMeshOfTheInputAlone)
   EXPECT_FALSE(QORPolyMathSurfaceSupport::Find(*body->GetFace(1)->GetSurface()));
 }
 
+TEST_F(CurveOptimizer, EndsOnTheBorderSlideAlongItToTheLevel) {
+  const test::Soup plane = Plane();
+  const Body body = test::MakeBody(plane);
+  const Surface level = MakeSurface(QORPolyMathSurface::Plane, {0, 20.5, 0}, {0, 1, 0});
+  AddCurve(*body, plane, {{0, 8, 0}, {14, 12, 0}, {26, 24, 0}, {40, 30, 0}}, body->MakeVertex(),
+           body->MakeVertex(), level);
+  Body result = optimizer.Run(*body, nullptr, nullptr, false);
+  const std::vector<QORMathPoint> points = GetPositions(*GetMeshCurve(result->GetEdge(1)));
+  EXPECT_LT(points.front().DistanceTo({0, 20.5, 0}), 2e-3);
+  EXPECT_LT(points.back().DistanceTo({40, 20.5, 0}), 2e-3);
+  ASSERT_EQ(optimizer.PostProc(result), S_OK);
+  EXPECT_EQ(result->GetNbFaces(), 2);
+}
+
 TEST_F(CurveOptimizer, OnLargeTrianglesABorderStaysWhereItsCurveWas) {
   // A square of two triangles, and a curve from side to side that passes close beside the diagonal. The last
   // square is as small as parts in files that measure in metres.
