@@ -72,16 +72,10 @@ class Attacher {
       if (given.size() < 2) continue;
       if (curve->IsClosed()) given.push_back(QORPolyMeshPointDef(given.front()));
       _canonics = GetCurveCanonics(*curve);
-      _points.clear();
-      for (QORPolyMeshPointDef& point : given) {
-        if (FAILED(_walker.RedefineMeshPoint(point))) return E_FAIL;
-        _walker.ApproximateMeshPoint(point);
-        if (!_points.empty() && !CheckEasyPath(QORPolyMeshPointDef(_points.back()), point) &&
-            FAILED(AppendGeodesic(point)))
-          return E_FAIL;
-        Append(point);
-      }
+      // What is left without the returns need not lie in common triangles any more.
+      if (FAILED(Connect(given))) return E_FAIL;
       RemoveReturns(curve->IsClosed());
+      if (FAILED(Connect(Points(_points)))) return E_FAIL;
       if (_points.size() < 2) _points.push_back(QORPolyMeshPointDef(_points.front()));
       edges.push_back(edge);
       curves.push_back(_points);
@@ -98,6 +92,20 @@ class Attacher {
 
  private:
   QORMathPoint PositionOf(const QORPolyMeshPointDef& point) const { return _walker.Locate(point).position; }
+
+  /// Makes a way through these points of which each bar lies in one triangle.
+  HRESULT Connect(Points points) {
+    _points.clear();
+    for (QORPolyMeshPointDef& point : points) {
+      if (FAILED(_walker.RedefineMeshPoint(point))) return E_FAIL;
+      _walker.ApproximateMeshPoint(point);
+      if (!_points.empty() && !CheckEasyPath(QORPolyMeshPointDef(_points.back()), point) &&
+          FAILED(AppendGeodesic(point)))
+        return E_FAIL;
+      Append(point);
+    }
+    return S_OK;
+  }
 
   void Append(const QORPolyMeshPointDef& point) {
     if (_points.empty() || _walker.MeshPointDistance(_points.back(), point) > 0) _points.push_back(point);
