@@ -320,7 +320,7 @@ HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
   if (wires->GetNbEdges() == 0) {
     Poly::LetShapeTellSolid(*sheet);
     body = sheet;
-    return S_OK;
+    return S_FALSE;
   }
   QORPolyBodyOverlayOptions options;
   options.SetSoftwareConfiguration(SoftwareConfiguration.get());
@@ -337,5 +337,5 @@ HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
   if (!split) return E_FAIL;
   Poly::LetShapeTellSolid(*split);
   body = split;
-  return result;
+  return split->GetNbEdges() > 0 ? result : S_FALSE;
 }

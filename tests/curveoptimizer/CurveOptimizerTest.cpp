@@ -414,6 +414,18 @@ TEST_F(CurveOptimizer, EndsOnTheBorderSlideAlongItToTheLevel) {
   EXPECT_EQ(result->GetNbFaces(), 2);
 }
 
+TEST_F(CurveOptimizer, ACodeTellsThatNoCurvePartsTheMesh) {
+  const test::Soup plane = Plane();
+  const QORMathPoint inside(10, 10, 0);
+  for (const QORMathPoint& end : {inside, QORMathPoint(30, 20, 0)}) {
+    Body body = test::MakeBody(plane);
+    AddCurve(*body, plane, {inside, end}, body->MakeVertex(), body->MakeVertex());
+    EXPECT_EQ(optimizer.PostProc(body), S_FALSE);
+    EXPECT_EQ(body->GetNbFaces(), 1);
+    EXPECT_EQ(body->GetNbEdges(), 0);
+  }
+}
+
 TEST_F(CurveOptimizer, OnLargeTrianglesABorderStaysWhereItsCurveWas) {
   // A square of two triangles, and a curve from side to side that passes close beside the diagonal. The last
   // square is as small as parts in files that measure in metres.
