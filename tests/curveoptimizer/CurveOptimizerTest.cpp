@@ -464,6 +464,20 @@ TEST_F(CurveOptimizer, ACurveAHairBesideTheBarsOfARingPartsTheFaces) {
   }
 }
 
+/// The sides of the triangles are twenty times as long as the resolution, and the way from side to side
+/// passes so close beside their corners that some of its points fall together.
+TEST_F(CurveOptimizer, AStraightCutThroughSmallTrianglesHasNoGap) {
+  test::Random unused(0);
+  test::Soup sheet = test::Sheet(0.04, 0.04, 2, 2, 0, unused);
+  sheet.points[4] = {0.0055, 0.0295, 0};
+  Body body = test::MakeBody(sheet);
+  const Curve curve = Curve::Attach(QORPolyMeshCurve::New(body->GetFace(1)->GetMesh()));
+  for (const int vertex : {2, 8}) curve->AppendVertex(QORPolyMeshPointDef(vertex, vertex + 1, 0.93, 0.07));
+  body->MakeEdge(curve.get(), body->MakeVertex(), body->MakeVertex());
+  ASSERT_EQ(optimizer.PostProc(body), S_OK);
+  EXPECT_EQ(body->GetNbFaces(), 2);
+}
+
 /// The points of the border lie on the level, but the shortest ways between them would leave it.
 TEST_F(CurveOptimizer, ABorderThatDoublesBackPartsTwoFacesAtItsLevel) {
   constexpr double Level = 3.3;
