@@ -70,6 +70,23 @@ Body MakeInput(const Mesh& mesh, double height, double longestSide) {
   return body;
 }
 
+/// Points that climb or fall towards the level may end in a dent or under an overhang. They join the nearest
+/// one before them that has arrived. The ends stay on the rim of the mesh.
+void GatherStrayPoints(const QORPolyBody& border, double height, double largestMiss) {
+  for (const QORPolyEdge* const edge : border.GetEdges()) {
+    auto& curve = dynamic_cast<QORPolyMeshCurve&>(*Poly::GetCurve(edge));
+    QORPolyMeshPointDef arrived;
+    for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+      QORMathPoint position;
+      curve.GetVertexPosition(vertex, position);
+      if (std::abs(position.z - height) <= largestMiss)
+        curve.GetMeshPoint(vertex, arrived);
+      else if (arrived.triangle && vertex != curve.GetLastVertex())
+        curve.SetMeshPoint(vertex, arrived);
+    }
+  }
+}
+
 std::vector<Line> GetLines(const QORPolyBody& body) {
   std::vector<Line> lines;
   for (const QORPolyEdge* const edge : body.GetEdges()) {
@@ -133,6 +150,7 @@ void Run(Arguments& arguments) {
   optimizer.SetMaxEdgeLength(0);  // or short borders would vanish
   Body result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
   if (!result) throw std::runtime_error("the border could not be optimised");
+  GatherStrayPoints(*result, height, largestMiss);
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
 
   const std::vector<Line> before = GetLines(*input), after = GetLines(*result);

@@ -203,6 +203,9 @@ add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJE
 set_tests_properties(example_borders PROPERTIES PASS_REGULAR_EXPRESSION "after; 2 faces")
 add_test(NAME example_borders_block COMMAND example_borders ${data}/block.obj 3 ${PROJECT_BINARY_DIR}/borders_block.svg)
 set_tests_properties(example_borders_block PROPERTIES PASS_REGULAR_EXPRESSION "160 after; 2 faces")
+# The border goes round the open cube and ends on the rim of the open tetrahedron.
+add_test(NAME example_borders_open COMMAND example_borders ${data}/cup.obj 5 ${PROJECT_BINARY_DIR}/borders_open.svg)
+set_tests_properties(example_borders_open PROPERTIES PASS_REGULAR_EXPRESSION "after; 4 faces")
 # The families one after the other, on an open cube and an open tetrahedron.
 add_test(NAME example_cradle COMMAND example_cradle ${data}/cup.obj ${PROJECT_BINARY_DIR}/cradle.obj 0.5)
 set_tests_properties(example_cradle PROPERTIES PASS_REGULAR_EXPRESSION "clears the part by 0\\.(4[0-9]*|5) mm")
