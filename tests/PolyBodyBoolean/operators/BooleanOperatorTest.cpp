@@ -256,6 +256,29 @@ TEST(BodyBoolean, NormalsAreThoseOfTheOperandsAndLookOutOfTheResult) {
   }
 }
 
+TEST(BodyBoolean, ANormalThatLooksIntoItsTrianglesIsComputedAnew) {
+  const Soup soup = Sphere({}, 1, 6);
+  const auto mesh = MakeMesh(soup, true);
+  for (int i = 0; i < std::ssize(soup.points); ++i)
+    mesh->GetVertexNormalLayer()->Set(i + 1, QORMathVector(0, 0, 1));
+  const BodyPtr ball = QORPolyBody::New();
+  ball->MakeFace(mesh.get());
+  const BodyPtr result =
+      BooleanRun(Road::Exact, *ball, *MakeSolid(Box({0.5, -2, -2}, {2, 2, 2})))(Subtraction);
+  for (const QORPolyFace* face : result->GetFaces()) {
+    const auto normals = face->GetMesh()->GetVertexNormalLayer();
+    if (!normals) continue;
+    for (const int vertex : QORIPolySurfaceVertexIterator(*face->GetMesh())) {
+      QORMathPoint position;
+      QORMathVector normal;
+      face->GetMesh()->GetVertexPosition(vertex, position);
+      ASSERT_EQ(normals->Get(vertex, normal), S_OK);
+      // Those that look no more than some 120 degrees away from all triangles stay.
+      EXPECT_GT(normal * (position - QORMathPoint()).Normalized(), -0.7);
+    }
+  }
+}
+
 TEST(BodyBoolean, PlacedAndMirroredOperands) {
   for (int i = 0; i < 4 + Cases(8); ++i) {
     Random random(i);
