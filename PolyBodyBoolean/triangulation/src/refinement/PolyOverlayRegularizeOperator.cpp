@@ -60,9 +60,9 @@ RegularizeOperator::RegularizeOperator(QORPolyBodyOverlay& overlay) : _overlay(o
   _mergeDistance = tolerance.GetResolution();
 }
 
-void RegularizeOperator::SetThinness(double thinness, double mergeDistance) {
+void RegularizeOperator::SetThinness(double thinness) {
   _squareThinness = thinness * thinness;
-  _mergeDistance = mergeDistance;
+  _mergeDistance = thinness;
 }
 
 HRESULT RegularizeOperator::RemoveThinTriangles(const Triangles& triangles) {
