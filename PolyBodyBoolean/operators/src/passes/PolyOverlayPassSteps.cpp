@@ -46,7 +46,8 @@ bool IsActive(const ContactCondition& pass, OverlayLevel change) {
 /// Without a tolerance, joined tips lie at one place but for rounding. If two do not, a stage has mixed them
 /// up, and to reconcile them would change the shape of an operand without a word.
 bool AreJoinedTipsClose(const ContactCondition& pass) {
-  constexpr double Slack = 1000;  // clusters are chains, and a cut at a shallow angle rounds badly
+  // In resolutions: clusters are chains, and a cut at a shallow angle rounds badly.
+  constexpr double Slack = 1000;
   const QORPolyBodyOverlay& overlay = *pass.overlay;
   const double limit = Slack * std::max(GetResolutionOrDefault(pass), overlay.GetArithmetic()->GetStep());
   for (const QORPolyOverlayPoint* point : overlay.Points())

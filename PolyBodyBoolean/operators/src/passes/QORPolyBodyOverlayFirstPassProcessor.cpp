@@ -169,9 +169,6 @@ HRESULT FirstPassProcessor::ProcessContacts(const PassCondition& pass, ElementsL
     options.triangleContactMode |= Triangulator::FirstIntersections;
     options.transferMode = std::max<int>(options.transferMode, Triangulator::TransferWithTipClusters);
   }
-  // The cuts of two operands that come to an end have never made more points than that.
-  constexpr int PointGrowthOfPair = 2;
-  if (!_findsSelfContacts && overlay.GetNbOperands() == 2) options.pointGrowthLimit = PointGrowthOfPair;
   HRESULT code = CutAlongContacts(pass, options, staysInChart ? nullptr : &pass.tipPosition);
   if (SUCCEEDED(code)) code = PostProcessContacts(pass, elements);
   return FAILED(code) ? code : overlay.UpdateKDTrees(ApplyChangesAndRebuild);

@@ -74,10 +74,9 @@ class QORPolyOverlayTriangulatorN {
     /// Tips of one operand that fall into one cluster are merged on the way.
     bool trackPendingElements = false;
     int transferMode = TransferWithAllClusters;
-    /// The first stage fails as soon as it has made more tips than this.
+    /// The first stage fails as soon as it has made more tips than this. With such a limit, it also fails
+    /// when the overlay has several times the points that it had.
     unsigned newTipLimit = std::numeric_limits<unsigned>::max();
-    /// With such a limit, it also fails when the overlay has about this many times the points that it had.
-    int pointGrowthLimit = 4;
     ClusterPosition tipClusterPosition;  ///< by default that of the tip of the lowest operand
   };
 

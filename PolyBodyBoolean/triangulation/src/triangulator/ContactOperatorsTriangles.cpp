@@ -176,8 +176,8 @@ ContactOperators::ContactOperators(QORPolyBodyOverlay& overlay, QORPolyOverlayOp
       _transferElement(transferElement) {
   // Tips within a tolerance of each other give every bar near them a point for each. Cuts that come to an end
   // make about twice the points that there were.
-  constexpr std::int64_t LeastGrowth = 20000;
-  _pointLimit = std::int64_t{options.pointGrowthLimit} * overlay.GetNbPoints() + LeastGrowth;
+  constexpr std::int64_t MostGrowth = 4, LeastGrowth = 20000;
+  _pointLimit = MostGrowth * overlay.GetNbPoints() + LeastGrowth;
 }
 
 bool ContactOperators::IsOurs(const QORPolyOverlayElement* element) const {
