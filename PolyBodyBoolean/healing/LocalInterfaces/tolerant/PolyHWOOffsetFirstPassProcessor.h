@@ -45,9 +45,7 @@ class OffsetFirstPassProcessor final : public QORPolyBodyOverlayIterativeBuilder
   std::optional<PassTracker> _tracker;
   std::optional<ContactPolygonStore> _polygons;
   unsigned _pass = 0;
-  std::int64_t _fewestPoints = INT32_MAX;  ///< of the overlay, after the search of any further pass
-  unsigned _lastProgress = 0;              ///< the last pass that had clearly fewer points than all before
-  unsigned _firstCount = 0;  ///< of the triangles in contact, in the first further pass that found some
+  std::int64_t _nbPoints = INT64_MAX;  ///< of the overlay, after the search of the last further pass
 };
 
 }  // namespace Poly::HWO

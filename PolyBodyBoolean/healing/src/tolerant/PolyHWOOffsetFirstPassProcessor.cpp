@@ -1,7 +1,9 @@
 #include "PolyHWOOffsetFirstPassProcessor.h"
 
 #include <algorithm>
-#include <tuple>
+#include <cmath>
+#include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "PolyHWONormalGeoLayer.h"
@@ -31,21 +33,6 @@ using Triangulator = QORPolyOverlayTriangulatorN;
 
 namespace {
 
-constexpr unsigned MostFurtherPasses = 20;
-/// Up to this pass the triangulator clusters the tips that it makes.
-constexpr unsigned LastClusteringPass = 2;
-/// From this pass on the run ends when the triangles in contact have grown by the factor.
-constexpr unsigned FirstDivergingPass = 2, DivergenceFactor = 2;
-/// The run fails when a pass has this many times the points of the pass with the fewest, and that many more.
-/// They multiply from there on, and each further pass costs many times the one before. Small knots cost
-/// little, and often dissolve.
-constexpr std::int64_t RelapseFactor = 2, RelapseMargin = 1000;
-/// The first of these passes is compared with what was left before it, which may be a few times less.
-constexpr std::int64_t FirstRelapseFactor = 10;
-/// A pass makes progress if it has less than this share of the fewest points so far. After a few without, the
-/// same contacts come back in every pass, and what they still cut is left to the passes of the builder.
-constexpr double ShareOfProgress = 0.9;
-constexpr unsigned MostIdlePasses = 3;
 constexpr unsigned Seed = PassTracker::InContact | PassTracker::DoublyDisturbed;
 
 HRESULT RegisterFlatTriangle(QORPolyBodyOverlay& overlay, const Key& triangle) {
@@ -65,8 +52,8 @@ HRESULT OffsetFirstPassProcessor::Run(ContactCondition condition, ElementsList& 
 
   HRESULT code = RunFirstOffsetTolerantPass(own);
   for (bool isDone = false; SUCCEEDED(code) && !isDone;) {
-    code = ReportProgress(100.0 * _pass / MostFurtherPasses);
-    isDone = ++_pass == MostFurtherPasses;
+    // Nobody knows how many passes will follow, so each gets half of what is left.
+    code = ReportProgress(100 - std::ldexp(100, -static_cast<int>(_pass++)));
     if (SUCCEEDED(code)) code = RunOtherOffsetTolerantPass(own, isDone);
   }
   _polygons.reset();
@@ -85,33 +72,17 @@ HRESULT OffsetFirstPassProcessor::RunFirstOffsetTolerantPass(ElementsList& eleme
 }
 
 HRESULT OffsetFirstPassProcessor::RunOtherOffsetTolerantPass(ElementsList& elements, bool& isDone) {
-  const auto countContacts = [this] {
-    return std::tuple(_overlay.GetNbPoints(), _overlay.GetNbSegments(), _overlay.GetNbPatches());
-  };
-  const auto before = countContacts();
   HRESULT code = _overlay.UpdateKDTrees(ApplyChangesAndRebuild);
   if (SUCCEEDED(code)) code = UpdateFilter(elements);
   if (SUCCEEDED(code)) code = InitFilterAndElementsToProcess(elements);
   if (SUCCEEDED(code)) code = MergeCloseTips(elements);
   if (SUCCEEDED(code)) code = GetContacts(elements);
   if (FAILED(code)) return code;
+  // Where a pass finds no less than the one before, the same contacts come back, or cuts breed cuts. What is
+  // left then is for the passes of the builder, which know when to give up.
   const std::int64_t nbPoints = _overlay.GetNbPoints();
-  const std::int64_t most =
-      _pass == 1 ? FirstRelapseFactor * std::get<0>(before) : RelapseFactor * _fewestPoints;
-  if (nbPoints > most + RelapseMargin) return E_FAIL;
-  if (nbPoints < ShareOfProgress * _fewestPoints) _lastProgress = _pass;
-  _fewestPoints = std::min(_fewestPoints, nbPoints);
-  if (_pass >= _lastProgress + MostIdlePasses) isDone = true;
-
-  const unsigned count = _tracker->Count(PassTracker::InContact);
-  if (count + _tracker->Count(PassTracker::DoublyDisturbed) == 0 ||
-      (_pass >= FirstDivergingPass && count > DivergenceFactor * _firstCount))
-    isDone = true;
-  else if (_firstCount == 0)
-    _firstCount = count;
-  else if (countContacts() == before)
-    isDone = true;
-
+  isDone = nbPoints >= std::exchange(_nbPoints, nbPoints) ||
+           _tracker->Count(PassTracker::InContact) + _tracker->Count(PassTracker::DoublyDisturbed) == 0;
   code = Triangulate(elements);
   return FAILED(code) || !isDone ? code : _overlay.UpdateKDTrees(ApplyChangesAndRebuild);
 }
@@ -198,11 +169,8 @@ Triangulator::Options OffsetFirstPassProcessor::GetTriangulatorOptions() const {
     return options;
   }
   options.SetFlagB(_pass > 0);
-  options.SetFlagA(_pass > 0 && _pass <= LastClusteringPass);
-  if (_pass <= LastClusteringPass)
-    options.SetTipClusterTolerance(2 * _distance, /*withContactMode=*/false);
-  else
-    options.transferMode = Triangulator::NoTransfer;
+  options.SetFlagA(_pass > 0);
+  options.SetTipClusterTolerance(2 * _distance, /*withContactMode=*/false);
   return options;
 }
 
