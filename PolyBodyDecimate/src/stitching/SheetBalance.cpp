@@ -71,17 +71,30 @@ class BorderStrains {
     QORPolyBarGraphSpatialPartitionOper partition(box, width);
     partition.SetBarGraph(_graph);
     partition.AddNodesAndBars(0, Graph::AnyBar);
-    std::vector<std::pair<int, int>> pairs;
+    std::vector<std::pair<int, int>> ends;  // nodes, each with a border that ends there
     for (const int bar : bars)
-      for (const int node : {_graph.Node0(bar), _graph.Node1(bar)})
-        for (const int other : partition.GetBarsNear(node, _reach))
-          if (sheets.Find(bar) != sheets.Find(other)) pairs.push_back(std::minmax(bar, other));
-    std::ranges::sort(pairs);
-    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
-    std::vector<Strain> strains;
-    for (const auto& [a, b] : pairs)
-      if (const double strain = Measure(a, b); strain != 0)
-        strains.push_back({sheets.Find(a), sheets.Find(b), strain, std::abs(strain)});
+      for (const int node : {_graph.Node0(bar), _graph.Node1(bar)}) ends.emplace_back(node, bar);
+    std::ranges::sort(ends);
+    std::vector<Strain> strains;  // of bars, then of their sheets
+    std::vector<int> near;
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+      const auto [node, bar] = ends[i];
+      if (i == 0 || ends[i - 1].first != node) near = partition.GetBarsNear(node, _reach);
+      for (const int other : near) {
+        if (sheets.Find(bar) == sheets.Find(other)) continue;
+        const auto [low, high] = std::minmax(bar, other);
+        if (const double strain = Measure(low, high); strain != 0)
+          strains.push_back({low, high, strain, std::abs(strain)});
+      }
+    }
+    const auto getBars = [](const Strain& strain) { return std::pair(strain.a, strain.b); };
+    std::ranges::sort(strains, {}, getBars);
+    const auto repeated = std::ranges::unique(strains, {}, getBars);
+    strains.erase(repeated.begin(), repeated.end());
+    for (Strain& strain : strains) {
+      strain.a = sheets.Find(strain.a);
+      strain.b = sheets.Find(strain.b);
+    }
     AddUp(strains);
     return strains;
   }
