@@ -81,13 +81,17 @@ bool JoinFirstPass::IsNewElement(const QORPolyOverlayElement* element) const {
   return host->IsBar() ? _newBars.Contains(Bar(host->AsBar())) : _newTips.Contains(Tip(host->AsTip()));
 }
 
-/// The passes that follow look at what this has changed.
 HRESULT JoinFirstPass::AddContacts(const ContactCondition& pass) {
-  Poly::Overlay::ElementsList changes(_overlay);
-  HRESULT code = FindContacts(pass);
-  if (FAILED(code) || (_overlay.AreAllPointsConformal() && _overlay.GetNbImplicitTips() == 0)) return code;
-  code = MakeConformal(pass);
-  return FAILED(code) ? code : SettleChangedTriangles(_overlay, changes);
+  constexpr int MostIterations = 5;
+  HRESULT code = S_OK;
+  for (int iteration = 0; iteration < MostIterations && SUCCEEDED(code); ++iteration) {
+    Poly::Overlay::ElementsList changes(_overlay);
+    code = FindContacts(pass);
+    if (FAILED(code) || (_overlay.AreAllPointsConformal() && _overlay.GetNbImplicitTips() == 0)) break;
+    code = MakeConformal(pass);
+    if (SUCCEEDED(code)) code = SettleChangedTriangles(_overlay, changes);
+  }
+  return code;
 }
 
 HRESULT JoinFirstPass::FindContacts(const ContactCondition& pass) {
