@@ -157,9 +157,8 @@ class SheetBalance {
 
  private:
   void TurnGroups() {
-    // Of the gross strain. A triangle that is turned over beside the wall between two solids has a third. A
-    // solid as a whole has none, but for cracks of different widths around it.
-    constexpr double LeastStrain = 0.1;
+    // A solid as a whole has no strain, but for rounding.
+    const double rounding = QORGetDefaultTolerance().GetRelativeFactor();
     struct Group {
       int size = 0;
       double gross = 0;
@@ -181,7 +180,7 @@ class SheetBalance {
       Group& group = groups[number];
       double strain = 0;
       for (const auto& [other, sum] : group.neighbours) strain += groups[other].side * sum;
-      if (strain > LeastStrain * group.gross) group.side = -1;
+      if (strain > rounding * group.gross) group.side = -1;
     }
     for (Strain& strain : _strains) strain.sum *= groups[strain.a].side * groups[strain.b].side;
     for (int sheet = 0; sheet < std::ssize(groups); ++sheet)
