@@ -376,24 +376,28 @@ TEST(Stitcher, FacesMergeAlsoIfCracksElsewhereTakeSmallSteps) {
 /// Around the sides of a wall between two solids, four triangles meet. Any two triangles face the wrong way.
 TEST(Stitcher, TrianglesBesideACommonWallTurnBack) {
   const Soup box = test::Box({0, 0, 0}, {2, 2, 2});
-  // The diagonals of the wall cross.
-  const QORMathTransformation turn(QORMath3x3Matrix(-1, 0, 0, 0, -1, 0, 0, 0, 1), {4, 2, 0});
-  Soup boxes = test::Welded(test::Together({box, test::Moved(box, turn)}));
   const auto turnOver = [](std::array<int, 3>& triangle) { std::swap(triangle[1], triangle[2]); };
-  for (auto& first : boxes.triangles)
-    for (auto& second : boxes.triangles) {
-      if (&second == &first) break;
-      turnOver(first);
-      turnOver(second);
-      for (const Soup& soup : {boxes, test::Exploded(boxes)}) {
-        QORPolyBodyStitcher stitcher;
-        stitcher.SetStitchingTolerance(0.001);
-        stitcher.AddPolyBody(*test::MakeBody(soup));
-        EXPECT_NEAR(test::Volume(test::ToSoup(*stitcher.Run())), 16, 1e-12);
+  // The wall has the same triangles on both sides, or others: there its diagonals cross.
+  Soup mirrored = test::Reversed(box);
+  for (QORMathPoint& point : mirrored.points) point.x = 4 - point.x;
+  const QORMathTransformation turn(QORMath3x3Matrix(-1, 0, 0, 0, -1, 0, 0, 0, 1), {4, 2, 0});
+  for (const Soup& beside : {mirrored, test::Moved(box, turn)}) {
+    Soup boxes = test::Welded(test::Together({box, beside}));
+    for (auto& first : boxes.triangles)
+      for (auto& second : boxes.triangles) {
+        if (&second == &first) break;
+        turnOver(first);
+        turnOver(second);
+        for (const Soup& soup : {boxes, test::Exploded(boxes)}) {
+          QORPolyBodyStitcher stitcher;
+          stitcher.SetStitchingTolerance(0.001);
+          stitcher.AddPolyBody(*test::MakeBody(soup));
+          EXPECT_NEAR(test::Volume(test::ToSoup(*stitcher.Run())), 16, 1e-12);
+        }
+        turnOver(first);
+        turnOver(second);
       }
-      turnOver(first);
-      turnOver(second);
-    }
+  }
 }
 
 /// A solid that fills a slot of another one. Some sides have points on their borders where those beside them

@@ -20,6 +20,7 @@
 
 #include "JoinedMesh.h"
 #include "PolyBarTriangles.h"
+#include "PolyDisjointSets.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORMathConstants.h"
@@ -237,7 +238,7 @@ class QORPolyBodyBarGraphBuilder::Conversion {
       isUneven = true;
       hasTurned |= sides.size() % 2 == 0;
     });
-    if (isUneven && DropDoubles()) return AddBars();
+    if (isUneven && DropDoubles(table)) return AddBars();
     _hasTurned = hasTurned;
     std::vector<int> corners;
     table.ForEachBar([&](int low, int high, Sides sides) {
@@ -251,14 +252,34 @@ class QORPolyBodyBarGraphBuilder::Conversion {
   }
 
   /// Takes out triangles that a face has twice, as some files do. Both would want the same neighbours, and
-  /// one would stay with free sides. Returns false if there are none.
-  bool DropDoubles() {
+  /// one would stay with free sides. Two that turn the same way may also be a wall between solids, one of
+  /// them turned over: then four meet at each of their bars. Returns false if there are none.
+  bool DropDoubles(const Poly::BarTriangles& table) {
     std::set<std::array<int, 4>> known;
-    return std::erase_if(_triangles, [&](const Triangle& triangle) {
-             auto [a, b, c] = triangle.nodes;
-             while (a > b || a > c) a = std::exchange(b, std::exchange(c, a));  // turns the same way
-             return !known.insert({triangle.face, a, b, c}).second;
-           }) > 0;
+    std::vector<char> isDouble;
+    for (const Triangle& triangle : _triangles) {
+      auto [a, b, c] = triangle.nodes;
+      while (a > b || a > c) a = std::exchange(b, std::exchange(c, a));  // turns the same way
+      isDouble.push_back(!known.insert({triangle.face, a, b, c}).second);
+    }
+    Poly::DisjointSets regions(static_cast<int>(_triangles.size()));  // of doubles
+    std::vector<int> outer;                                           // doubles that are no walls
+    table.ForEachBar([&](int, int, Sides sides) {
+      int last = -1;
+      for (const auto& side : sides) {
+        if (!isDouble[side.triangle]) continue;
+        if (last >= 0) regions.Unite(last, side.triangle);
+        last = side.triangle;
+      }
+      if (last >= 0 && sides.size() < 4) outer.push_back(last);
+    });
+    std::vector<char> isDropped(_triangles.size());
+    for (const int triangle : outer) isDropped[regions.Find(triangle)] = true;
+    std::vector<Triangle> kept;
+    for (int i = 0; i < std::ssize(_triangles); ++i)
+      if (!isDouble[i] || !isDropped[regions.Find(i)]) kept.push_back(_triangles[i]);
+    _triangles.swap(kept);
+    return _triangles.size() < kept.size();
   }
 
   /// Returns the angle of the material between two triangles that run against each other between two nodes.
