@@ -88,9 +88,9 @@ class BorderStrains {
       }
     }
     const auto getBars = [](const Strain& strain) { return std::pair(strain.a, strain.b); };
+    const auto isRepeated = [&](const Strain& a, const Strain& b) { return getBars(a) == getBars(b); };
     std::ranges::sort(strains, {}, getBars);
-    const auto repeated = std::ranges::unique(strains, {}, getBars);
-    strains.erase(repeated.begin(), repeated.end());
+    strains.erase(std::unique(strains.begin(), strains.end(), isRepeated), strains.end());
     for (Strain& strain : strains) {
       strain.a = sheets.Find(strain.a);
       strain.b = sheets.Find(strain.b);
