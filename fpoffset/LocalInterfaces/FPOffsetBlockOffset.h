@@ -14,7 +14,7 @@ namespace Poly::FPOffset {
 /// inside, and what is free at the end is the result.
 class BlockOffset {
  public:
-  /// For the shake see `FPOffsetDirections`; without one, an offset that is too dense fails soon. If there
+  /// For the shake see `FPOffsetDirections`; with one, nothing stays uncut that can be cut in time. If there
   /// are so many crossings, covered triangles are left out before these are searched for.
   BlockOffset(const Operand& operand, const Options& options, double shake, double manyCrossings = 1e7);
 

@@ -159,7 +159,8 @@ void BlockOffset::RemoveCoveredTriangles() {
 
 void BlockOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
   if (!_openSpace) {
-    if (CoveredContacts::GetDensity(contacts) < WorthJudging) return;
+    // Needles between many blocks may be judged wrongly, so the second attempt cuts them all if it can.
+    if (CoveredContacts::GetDensity(contacts) < (_shake > 0 ? Dense : WorthJudging)) return;
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
   }
   const std::vector<char> isCovered =
