@@ -50,6 +50,9 @@ constexpr std::size_t MarginOfPairs = 50;
 /// for ever. Points that were cut along one line, or have met in the same two planes, leave such triangles
 /// between them: planes count as meeting that miss a place by a hundredth of the tolerance, on either side.
 constexpr double Thinness = 0.02;
+/// In tolerances: the apex of a thin triangle joins an end of its base that is closer. With far less, some
+/// real parts that have been through several operators are refused.
+constexpr double MergeDistance = 0.5;
 /// In tolerances: solids of one operand that are closer touch each other. More would take detail from them.
 constexpr double ShareOfTies = 0.1;
 
@@ -260,7 +263,7 @@ HRESULT Builder::Regularize() {
     code = RegularizeOperator(_overlay).RemoveThinTriangles(_elements.changedTriangles);
   if (SUCCEEDED(code) && removesThinTriangles) {
     RegularizeOperator regularizer(_overlay);
-    regularizer.SetThinness(Thinness * _overlayingTolerance);
+    regularizer.SetThinness(Thinness * _overlayingTolerance, MergeDistance * _overlayingTolerance);
     code = regularizer.RemoveThinTriangles(_elements.changedTriangles);
   }
   if (SUCCEEDED(code) && options.DoRegularization())

@@ -17,7 +17,7 @@ class RegularizeOperator {
   explicit RegularizeOperator(QORPolyBodyOverlay& overlay);
 
   /// Replaces the length epsilon and the resolution in `RemoveThinTriangles`.
-  void SetThinness(double thinness);
+  void SetThinness(double thinness, double mergeDistance);
   /// A triangle that is thinner than the length epsilon loses its apex: to an end of its base within the
   /// resolution, else to a new tip on the base. The triangles that this makes are looked at too.
   HRESULT RemoveThinTriangles(const Triangles& triangles);

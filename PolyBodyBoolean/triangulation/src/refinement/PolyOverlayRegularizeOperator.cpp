@@ -60,9 +60,9 @@ RegularizeOperator::RegularizeOperator(QORPolyBodyOverlay& overlay) : _overlay(o
   _mergeDistance = tolerance.GetResolution();
 }
 
-void RegularizeOperator::SetThinness(double thinness) {
+void RegularizeOperator::SetThinness(double thinness, double mergeDistance) {
   _squareThinness = thinness * thinness;
-  _mergeDistance = thinness;
+  _mergeDistance = mergeDistance;
 }
 
 HRESULT RegularizeOperator::RemoveThinTriangles(const Triangles& triangles) {
