@@ -67,16 +67,16 @@ bool HasLostSheet(const Graph& given, const Graph& stitched, double tolerance) {
   };
   std::vector<std::pair<int, double>> before, after;  // areas of triangles, each with a member of its part
   forEachTriangle(given, [&](const auto& nodes, double area) {
+    int member = -1;
     for (const int node : nodes) {
       Partition::CellIndex index;
-      if (!grid.GetCellFromPoint(given.GetPosition(node), index)) continue;
+      if (!grid.GetCellFromPoint(given.GetPosition(node), index)) continue;  // no number
       const auto [cell, isNew] = cells.try_emplace(index, parts.Size());
       if (isNew) parts.Add();
-      if (node == nodes[0])
-        before.emplace_back(cell->second, area);
-      else
-        parts.Unite(before.back().first, cell->second);
+      if (member >= 0) parts.Unite(member, cell->second);
+      member = cell->second;
     }
+    if (member >= 0) before.emplace_back(member, area);
   });
   const int first = parts.Size();
   for (int node = 0; node <= stitched.GetMaxNodeIndex(); ++node) parts.Add();

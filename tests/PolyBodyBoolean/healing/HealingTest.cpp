@@ -15,6 +15,7 @@
 #include "Measures.h"
 #include "PolyHWOIPatchInfo.h"
 #include "PolyOverlayTriangleState.h"
+#include "Progress.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyHealingWithOverlay.h"
@@ -946,15 +947,7 @@ BodyPtr Repair(const QORPolyBody& body, const QORPolyBodyRepair::Options<Kind>& 
     void Result(QORPolyBody*, const QORMathTransformation* placement) override { told = placement; }
     const QORMathTransformation* told = nullptr;
   } observer;
-  struct Listener : QORProgressCallback {
-    bool SetProgress(double done, double total) override {
-      EXPECT_GE(done / total, share);
-      share = done / total;
-      return true;
-    }
-    double share = 0;
-  };
-  const auto listener = zul::MakeShared<Listener>();
+  const auto listener = zul::MakeShared<RisingProgress>();
   const QORMathTransformation placement(QORMathVector(1, 2, 3));
   QORPolyBodyRepair repair(options);
   repair.SetProgressCallback(listener.get());

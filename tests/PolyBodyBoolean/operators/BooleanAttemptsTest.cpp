@@ -3,6 +3,7 @@
 
 #include "BooleanAttempts.h"
 #include "BooleanJudge.h"
+#include "Progress.h"
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
 #include "QORPolyBodySelfIntersector.h"
@@ -220,14 +221,6 @@ TEST(BooleanAttempts, TheLastLeavesNoCrossings) {
 
 /// The sides of the rod are much narrower than the tolerance, which takes several attempts.
 TEST(BooleanAttempts, ProgressNeverGoesBack) {
-  struct Listener : QORProgressCallback {
-    bool SetProgress(double done, double total) override {
-      EXPECT_GE(done / total, last);
-      last = done / total;
-      return true;
-    }
-    double last = 0;
-  };
   constexpr double Tolerance = 1e-3;
   const Soup rod = Prism(RegularPolygon(12, 5 * Tolerance), 0, 0.8 * Tolerance);
   const BodyPtr first = MakeBody(rod);
@@ -238,11 +231,11 @@ TEST(BooleanAttempts, ProgressNeverGoesBack) {
   options.SetDoTolerant(true);
   options.SetOverlayingTolerance(Tolerance);
   QORPolyBodyBoolean boolean(&options);
-  const auto listener = zul::MakeShared<Listener>();
+  const auto listener = zul::MakeShared<RisingProgress>();
   boolean.SetProgressCallback(listener.get());
   boolean.Run(*first, nullptr, *second, nullptr);
   boolean.GetResult(nullptr, Subtraction);
-  EXPECT_GT(listener->last, 0.7);  // where the first attempt ends
+  EXPECT_GT(listener->share, 0.7);  // where the first attempt ends
 }
 
 /// One run cannot tell these near copies of a thin angle from each other, so the passes follow.

@@ -5,6 +5,7 @@
 #include "BooleanJudge.h"
 #include "Holes.h"
 #include "PolyThreadLimit.h"
+#include "Progress.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -504,15 +505,8 @@ TEST(BodyBoolean, AStopIsFinal) {
 }
 
 TEST(BodyBoolean, ProgressEndsAtTheTotal) {
-  struct Listener : QORProgressCallback {
-    bool SetProgress(double done, double total) override {
-      share = done / total;
-      return true;
-    }
-    double share = 0;
-  };
   for (const double tolerance : {0.0, 1e-3}) {
-    const auto listener = zul::MakeShared<Listener>();
+    const auto listener = zul::MakeShared<RisingProgress>();
     QORPolyBodyBoolean boolean(tolerance);
     boolean.SetProgressCallback(listener.get());
     BodyPtr result;

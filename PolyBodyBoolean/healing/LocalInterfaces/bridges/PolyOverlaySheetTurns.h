@@ -12,7 +12,8 @@ namespace PolyOverlay {
 /// A triangle of a sheet. Triangles are in one sheet if they hang together along bars that belong to no third
 /// one.
 ///
-/// These are the sheets of an overlay, for healing. Stitching has its own in a body bar graph: `SheetTurns`.
+/// These are the sheets of an overlay, for healing. Stitching has its own in a body bar graph, for
+/// `BalanceSheets`.
 struct SheetMember {
   Triangle triangle;
   int sheet;                ///< from 0
