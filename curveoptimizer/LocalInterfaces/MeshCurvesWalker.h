@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "QORMathPoint.h"
 #include "QORPolyMeshPointDef.h"
@@ -47,6 +48,7 @@ class Walker {
 
   /// A triangle that has all these vertices, zeros apart; 0 when there is none.
   int FindTriangle(const std::array<int, 3>& vertices) const;
+  std::vector<int> FindTriangles(const std::array<int, 3>& vertices) const;  ///< all of them
   bool IsBoundaryBar(int a, int b) const;
   bool IsOnBoundary(const PointLocation& location) const;
   /// The mean of the unit normals of the triangles that hold the point.

@@ -8,9 +8,9 @@
 #include <utility>
 #include <vector>
 
-#include "MeshCurvesCrossings.h"
 #include "MeshCurvesCurves.h"
 #include "MeshCurvesEnergy.h"
+#include "MeshCurvesNetwork.h"
 #include "MeshCurvesWalker.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMesh.h"
@@ -33,27 +33,19 @@ using Body = zul::SharedPtr<QORPolyBody>;
 
 namespace {
 
-/// Copies the edges of a body into another one, so that each runs between two different vertices.
-HRESULT SplitEdges(const QORPolyBody& source, QORPolyBody& wires) {
-  EdgeCopier copier(wires);
-  for (const QORPolyEdge* const edge : source.GetEdges()) {
-    const QORPolyMeshCurve* const curve = GetMeshCurve(edge);
-    if (!curve) return E_FAIL;
-    Points points = GetPoints(*curve);
-    if (points.size() < 2) continue;
-    if (curve->IsClosed()) points.push_back(QORPolyMeshPointDef(points.front()));
-    QORPolyEdge* whole = copier.MakeEdgeFromCurve(*edge, *MakeCurve(*curve, points, false));
-    if (!whole) return E_FAIL;
-    QORPolyVertex* const start = whole->GetStartVertex();
-    if (start != whole->GetEndVertex()) continue;
-    const auto middle = points.begin() + points.size() / 2;
-    QORPolyVertex* const turn = points.size() > 2 ? wires.MakeVertex() : nullptr;
-    if (turn && (!wires.MakeEdge(MakeCurve(*curve, {points.begin(), middle + 1}, false).get(), start, turn) ||
-                 !wires.MakeEdge(MakeCurve(*curve, {middle, points.end()}, false).get(), turn, start)))
-      return E_FAIL;
-    wires.DeleteEdge(whole);
+/// A curve through these points, with the surfaces on its sides that the model has there.
+Curve MakePiece(const QORPolyMeshCurve& model, const Points& points, bool isReversed) {
+  const Curve piece = Curve::Attach(QORPolyMeshCurve::New(model.GetMesh()));
+  for (const QORPolyMeshPointDef& point : points) piece->AppendVertex(point);
+  const std::array<QORPolyMathSurface*, 2> sides = GetSides(model);
+  for (const bool isRight : {false, true}) {
+    if (!sides[isRight]) continue;
+    const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
+    support->surface = sides[isRight];
+    support->orientation = isRight == isReversed ? 1 : -1;
+    piece->AddLayer(support.get());
   }
-  return S_OK;
+  return piece;
 }
 
 /// Adds points to curves until each of their bars lies in one triangle, and takes out where they double back.
@@ -62,8 +54,9 @@ class Attacher {
   Attacher(QORPolyBody& sheet, const QORTolerance& tolerance)
       : _sheet(sheet), _tolerance(tolerance), _walker(*sheet.GetFace(1)->GetMesh(), tolerance) {}
 
-  HRESULT AttachMeshCurves(const QORPolyBody& source, QORPolyBody& attached) {
-    std::vector<const QORPolyEdge*> edges;
+  /// Makes edges that together run where those of the source do.
+  HRESULT AttachMeshCurves(const QORPolyBody& source, QORPolyBody& wires) {
+    std::vector<const QORPolyMeshCurve*> models;
     std::vector<Points> curves;
     for (const QORPolyEdge* const edge : source.GetEdges()) {
       const QORPolyMeshCurve* const curve = GetMeshCurve(edge);
@@ -76,16 +69,19 @@ class Attacher {
       if (FAILED(Connect(given))) return E_FAIL;
       RemoveReturns(curve->IsClosed());
       if (FAILED(Connect(Points(_points)))) return E_FAIL;
-      if (_points.size() < 2) _points.push_back(QORPolyMeshPointDef(_points.front()));
-      edges.push_back(edge);
+      models.push_back(curve);
       curves.push_back(_points);
     }
-    AddCrossings(_walker, curves);
-    EdgeCopier copier(attached);
-    for (std::size_t i = 0; i < edges.size(); ++i) {
-      const QORPolyMeshCurve& curve = *GetMeshCurve(edges[i]);
-      if (curve.IsClosed()) curves[i].pop_back();
-      if (!copier.MakeEdgeFromCurve(*edges[i], *MakeCurve(curve, curves[i], curve.IsClosed()))) return E_FAIL;
+    const Network network = MakeNetwork(_walker, curves, _tolerance.GetResolution());
+    std::map<int, QORPolyVertex*> vertices;
+    for (const Network::Piece& piece : network.pieces) {
+      Points points;
+      for (const int place : piece.places) points.push_back(network.places[place]);
+      for (const int end : {piece.places.front(), piece.places.back()})
+        if (!vertices[end]) vertices[end] = wires.MakeVertex();
+      const Curve curve = MakePiece(*models[piece.curve], points, piece.isReversed);
+      if (!wires.MakeEdge(curve.get(), vertices[piece.places.front()], vertices[piece.places.back()]))
+        return E_FAIL;
     }
     return S_OK;
   }
@@ -301,14 +297,12 @@ Body MakeOperand(int dimension) {
 HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
   if (!body || !IsPolyBodyWithUniqueMeshAndMeshCurves(*body)) return E_FAIL;
   std::ostream& out = QORZULOutput::GetOut();
-  const Body sheet = MakeOperand(2), attached = MakeOperand(1), wires = MakeOperand(1);
+  const Body sheet = MakeOperand(2), wires = MakeOperand(1);
   sheet->MakeFace(body->GetFace(1)->GetSurface());
 
-  out << "Making sure mesh-curves are lying completely on mesh...\n";
-  if (const HRESULT result = Attacher(*sheet, Tolerance).AttachMeshCurves(*body, *attached); FAILED(result))
+  out << "Splitting closed edges...\nMaking sure mesh-curves are lying completely on mesh...\n";
+  if (const HRESULT result = Attacher(*sheet, Tolerance).AttachMeshCurves(*body, *wires); FAILED(result))
     return result;
-  out << "Splitting closed edges...\n";
-  if (const HRESULT result = SplitEdges(*attached, *wires); FAILED(result)) return result;
   static const char* const folder = QORGetEnv("FolderToCapturePolyData");
   if (folder) {
     QORPolyFace* face = wires->MakeFace(body->GetFace(1)->GetSurface());

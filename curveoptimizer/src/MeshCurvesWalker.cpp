@@ -80,6 +80,12 @@ int Walker::FindTriangle(const std::array<int, 3>& vertices) const {
   return 0;
 }
 
+std::vector<int> Walker::FindTriangles(const std::array<int, 3>& vertices) const {
+  if (vertices[2]) return {FindTriangle(vertices)};
+  const QORRawCollint& triangles = GetTriangles(vertices[0], vertices[1]);
+  return {triangles.begin(), triangles.end()};
+}
+
 bool Walker::IsBoundaryBar(int a, int b) const { return a != b && GetTriangles(a, b).Size() == 1; }
 
 bool Walker::IsOnBoundary(const PointLocation& location) const {

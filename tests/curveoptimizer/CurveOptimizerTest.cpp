@@ -4,12 +4,15 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <set>
 #include <sstream>
 
 #include "Bodies.h"
 #include "Measures.h"
 #include "MeshCurvesDescent.h"
 #include "PlainDistances.h"
+#include "PolyDisjointSets.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathConstants.h"
 #include "QORPolyBodyBoundingEdgesCreator.h"
 #include "QORPolyBodyChecker.h"
@@ -508,6 +511,62 @@ TEST_F(CurveOptimizer, ABorderThatDoublesBackPartsTwoFacesAtItsLevel) {
   EXPECT_EQ(body->GetNbFaces(), 2);
   for (const QORPolyEdge* const edge : body->GetEdges())
     for (const QORMathPoint& point : GetPositions(*Poly::GetCurve(edge))) EXPECT_NEAR(point.z, Level, 1e-3);
+}
+
+TEST_F(CurveOptimizer, HalvesOfARingThatRunAgainstEachOtherPartTwoFaces) {
+  const test::Soup cup = Cup();
+  const Surface inner = MakeSurface(QORPolyMathSurface::Plane, {}, {0, 0, 1});
+  const Surface outer = MakeSurface(QORPolyMathSurface::Plane, {}, {0, 0, 1});
+  Body body = test::MakeBody(cup);
+  QORPolyVertex *const start = body->MakeVertex(), *const end = body->MakeVertex();
+  std::vector<QORMathPoint> ring(cup.points.begin() + 241, cup.points.begin() + 301);
+  ring.push_back(QORMathPoint(ring.front()));
+  AddCurve(*body, cup, {ring.begin(), ring.begin() + 31}, start, end, inner, outer);
+  AddCurve(*body, cup, {ring.rbegin(), ring.rbegin() + 31}, start, end, outer, inner);
+  ASSERT_EQ(optimizer.PostProc(body), S_OK);
+  ASSERT_EQ(body->GetNbFaces(), 2);
+  for (const QORPolyFace* const face : body->GetFaces())
+    EXPECT_EQ(QORPolyMathSurfaceSupport::Find(*face->GetSurface())->surface,
+              test::Area(test::ToSoup(*face->GetMesh())) < 100 * QORPI ? inner : outer);
+}
+
+/// The curves run along bars, cross themselves, and take some bars several times.
+TEST_F(CurveOptimizer, RandomWalksPartAsManyFacesAsTheirBarsDo) {
+  const test::Soup ball = test::Sphere({}, 20, 3);
+  for (int round = 0; round < test::Cases(50); ++round) {
+    test::Random random(round);
+    Body body = test::MakeBody(ball);
+    const QORIPolyMesh& mesh = *body->GetFace(1)->GetMesh();
+    std::vector<int> walk = {1};
+    while (walk.size() < 20 || walk.back() != walk[0] || walk[walk.size() - 2] == walk[1]) {
+      QORRawCollint neighbours;
+      mesh.GetVertexNeighborsOfVertex(walk.back(), neighbours);
+      const int next = neighbours[test::UniformInt(random, 1, neighbours.Size())];
+      if (walk.size() < 2 || next != walk[walk.size() - 2]) walk.push_back(next);
+    }
+    std::set<std::pair<int, int>> bars;
+    std::vector<QORMathPoint> ring;
+    for (std::size_t i = 1; i < walk.size(); ++i) {
+      bars.insert(std::minmax(walk[i - 1], walk[i]));
+      ring.push_back(ball.points[walk[i] - 1]);
+    }
+    Poly::DisjointSets pieces(static_cast<int>(ball.triangles.size()) + 1);
+    for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+      int corners[3];
+      mesh.GetTriangle(triangle, corners);
+      for (int i = 0; i < 3; ++i) {
+        const int a = corners[i], b = corners[(i + 1) % 3];
+        QORRawCollint sides;
+        mesh.GetTriangleNeighborsOfBar(a, b, sides);
+        if (!bars.contains(std::minmax(a, b))) pieces.Unite(sides[1], sides[2]);
+      }
+    }
+    const std::vector<int>& found = pieces.FindAll();
+
+    AddCurve(*body, ball, ring, nullptr, nullptr);
+    ASSERT_EQ(optimizer.PostProc(body), S_OK);
+    EXPECT_EQ(body->GetNbFaces(), std::set(found.begin() + 1, found.end()).size()) << round;
+  }
 }
 
 /// A target above the ridge of a roof lies beyond it for both sides.
