@@ -135,8 +135,8 @@ double GetSize(const Mesh& mesh) {
 }
 
 double GetRounding(const Mesh& mesh) {
-  // Programs write six digits or more, or as many decimals. With nine digits a float is complete.
-  constexpr int Fewest = 6, DigitsOfFloat = 9;
+  // Programs write five digits or more, or as many decimals. With nine digits a float is complete.
+  constexpr int Fewest = 5, DigitsOfFloat = 9;
   int mostDigits = 0, lastPlace = 0;
   std::size_t nbRounded = 0;
   for (std::size_t i = 0; i < mesh.points.size() && mostDigits < DigitsOfFloat; ++i) {
