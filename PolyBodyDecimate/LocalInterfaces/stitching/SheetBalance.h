@@ -5,8 +5,8 @@
 
 namespace Poly::Decimate {
 
-/// Returns the sheets of a graph, the triangles that hang together, as sets of bars.
-DisjointSets FindSheets(const QORPolyBodyBarGraph& graph);
+/// Puts bars into one set if their triangles hang together.
+DisjointSets GroupBarsBySheet(const QORPolyBodyBarGraph& graph);
 
 /// Turns sheets over so that their borders run against each other wherever they lie within the tolerance of
 /// each other. The borders need have no common points, and any number of them may meet, as around the wall

@@ -231,7 +231,7 @@ void GraphStitcher::TurnOutwards(Graph& graph) const {
   if (!_flip) return;
   std::vector<std::array<QORMathPoint, 3>> triangles;
   std::vector<int> barOf;  // one of each triangle
-  const Poly::DisjointSets sheets = FindSheets(graph);
+  const Poly::DisjointSets sheets = GroupBarsBySheet(graph);
   graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
     const auto& [a, b, c] = triangle.nodes;
     triangles.push_back({graph.GetPosition(a), graph.GetPosition(b), graph.GetPosition(c)});

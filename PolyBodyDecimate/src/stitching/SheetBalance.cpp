@@ -130,7 +130,7 @@ class BorderStrains {
 class SheetBalance {
  public:
   SheetBalance(const Graph& graph, double tolerance)
-      : _sheets(FindSheets(graph)),
+      : _sheets(GroupBarsBySheet(graph)),
         _groups(_sheets),
         _strains(BorderStrains(graph, tolerance).Find(_sheets)),
         _sizes(_sheets.Size()),
@@ -217,7 +217,7 @@ class SheetBalance {
 
 }  // namespace
 
-DisjointSets FindSheets(const Graph& graph) {
+DisjointSets GroupBarsBySheet(const Graph& graph) {
   DisjointSets sheets(graph.GetMaxBarIndex() + 1);
   graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
     sheets.Unite(triangle.bars[0], triangle.bars[1]);
