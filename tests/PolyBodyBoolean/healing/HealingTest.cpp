@@ -586,6 +586,36 @@ TEST_P(Healing, ABridgeJoinsBallsWithinTheToleranceOnly) {
   }
 }
 
+/// The wall between two solids that face each other lies in the gap, and is about as fine as their sides.
+/// Powers of two as units change no digit.
+TEST_P(Healing, AWallInAGapIsTheSameInAnyUnit) {
+  struct WallObserver : Options::Observer {
+    void EndMeshOptimizer() override { wall = ToSoup(*_mesh); }
+    Soup wall;
+  };
+  constexpr double Tolerance = 0.1, Gap = Tolerance / 2;
+  const Soup cube = GridCube(8);
+  const Soup cubes = Together({cube, Moved(cube, QORMathTransformation(QORMathVector(0, 0, 8 + Gap)))});
+  std::set<std::size_t> sizes;
+  for (const double unit : {1024.0, 1.0 / 1024}) {
+    SCOPED_TRACE(unit);
+    Soup scaled = cubes;
+    for (QORMathPoint& point : scaled.points) point = QORMathPoint() + (point - QORMathPoint()) * unit;
+    WallObserver observer;
+    Options options = Make(Options::ContactBorderHoleFilling, Tolerance * unit);
+    options.RegisterObserver(&observer);
+    Heal(*MakeSolid(scaled), options);
+    const Soup& wall = observer.wall;
+    for (const QORMathPoint& point : wall.points) EXPECT_NEAR(point.z / unit, 8 + Gap / 2, Tolerance);
+    for (std::size_t t = 0; t < wall.triangles.size(); ++t)
+      for (const int k : {0, 1, 2})
+        EXPECT_LT(wall.Corner(t, k).DistanceTo(wall.Corner(t, (k + 1) % 3)) / unit, std::sqrt(2.0));
+    EXPECT_NEAR(Area(wall) / (unit * unit), 64, 32 * Tolerance);  // It may end anywhere near the edges.
+    sizes.insert(wall.triangles.size());
+  }
+  EXPECT_EQ(sizes.size(), 1);
+}
+
 /// The first of two pairs of balls gets no bridge, since somebody takes away the mesh under its fill.
 TEST_P(Healing, OneGapThatCannotBeBridgedLeavesTheOthersToTheirBridges) {
   struct Saboteur : Options::Observer {

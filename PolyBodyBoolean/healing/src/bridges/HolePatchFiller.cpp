@@ -19,9 +19,8 @@ namespace PolyOverlay {
 
 namespace {
 
+/// Before fairing, the patch between two flat sides reaches into the solids. More passes hardly change it.
 constexpr int FairingPasses = 10;
-/// The patch is refined to this length of its bars, unless the rims have longer ones.
-constexpr double RefinementThreshold = 10;
 
 QORMathVector GetUnit(const QORMathVector& vector) {
   return vector.Norm() > 0 ? vector / vector.Norm() : vector;
@@ -123,6 +122,7 @@ void HolePatchFiller::AddLoop(const QORPolyBodyOverlay& overlay, GapCurve& curve
 HRESULT HolePatchFiller::MakePatch(std::deque<QORPolyHoleBoundary>& middles, QORPolyMeshImpl& mesh) const {
   QORPolyHoleFilling filler;
   filler.SetNbMaxIteFirst(FairingPasses);
+  filler.SetEpsChange(0);  // No length is short for gaps of every size.
   filler.SetObserver(_observer);
   HRESULT code = S_OK;
   for (QORPolyHoleBoundary& middle : middles)
@@ -199,7 +199,8 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
   }
   if (HRESULT code = withPatch ? MakePatch(middles, mesh) : S_OK; FAILED(code)) return code;
 
-  const double longest = std::max(RefinementThreshold, 2 * AddStrips(middles, mesh));
+  // Halved, such bars are still as long as those of the rims.
+  const double longest = 2 * AddStrips(middles, mesh);
   // Strips alone run halfway between the rims. Fairing would pull them away from there, into the solid.
   if (!withPatch) return S_OK;
   body->MakeFace(&mesh);
@@ -207,6 +208,7 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
       FAILED(code))
     return code;
   _optimizer.SetNbMaxIteFirst(FairingPasses * static_cast<int>(std::log(mesh.GetMaxVertexIndex() + 1)));
+  _optimizer.SetEpsChange(0);
   _optimizer.SetObserver(_observer);
   for (const OverlayHoleBoundary& loop : _loops)
     if (const HRESULT code = _optimizer.AddBoundaryInformation(loop); FAILED(code)) return code;
