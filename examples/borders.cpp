@@ -71,19 +71,21 @@ Body MakeInput(const Mesh& mesh, double height, double longestSide) {
 }
 
 /// Points that climb or fall towards the level may end in a dent or under an overhang. They join the nearest
-/// one before them that has arrived. The ends stay on the rim of the mesh.
+/// one before them that has arrived. Ends that lie on the rim of the mesh stay there.
 void GatherStrayPoints(const QORPolyBody& border, double height, double largestMiss) {
   for (const QORPolyEdge* const edge : border.GetEdges()) {
     auto& curve = dynamic_cast<QORPolyMeshCurve&>(*Poly::GetCurve(edge));
+    const bool isRing = edge->GetStartVertex() == edge->GetEndVertex();
     QORPolyMeshPointDef arrived;
-    for (const int vertex : QORPolyCurveVertexIterator(curve)) {
-      QORMathPoint position;
-      curve.GetVertexPosition(vertex, position);
-      if (std::abs(position.z - height) <= largestMiss)
-        curve.GetMeshPoint(vertex, arrived);
-      else if (arrived.triangle && vertex != curve.GetLastVertex())
-        curve.SetMeshPoint(vertex, arrived);
-    }
+    for (int turn = 0; turn <= isRing; ++turn)
+      for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+        QORMathPoint position;
+        curve.GetVertexPosition(vertex, position);
+        if (std::abs(position.z - height) <= largestMiss)
+          curve.GetMeshPoint(vertex, arrived);
+        else if (arrived.triangle && (isRing || vertex != curve.GetLastVertex()))
+          curve.SetMeshPoint(vertex, arrived);
+      }
   }
 }
 
@@ -150,7 +152,8 @@ void Run(Arguments& arguments) {
   optimizer.SetMaxEdgeLength(0);  // or short borders would vanish
   Body result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
   if (!result) throw std::runtime_error("the border could not be optimised");
-  GatherStrayPoints(*result, height, largestMiss);
+  // Cutting moves points by the resolution, to corners of the mesh and onto its bars.
+  GatherStrayPoints(*result, height, largestMiss / 2);
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
 
   const std::vector<Line> before = GetLines(*input), after = GetLines(*result);

@@ -1,6 +1,8 @@
 // Cuts the mesh into faces along the curves.
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <map>
 #include <memory>
 #include <ostream>
@@ -65,10 +67,10 @@ class Attacher {
       if (given.size() < 2) continue;
       if (curve->IsClosed()) given.push_back(QORPolyMeshPointDef(given.front()));
       _canonics = GetCurveCanonics(*curve);
-      // What is left without the returns need not lie in common triangles any more.
-      if (FAILED(Connect(given))) return E_FAIL;
+      // What has walked to the canonics, or is left without the returns, need not lie in common triangles.
+      if (FAILED(Connect(given, /*mayLeaveBars=*/true))) return E_FAIL;
       RemoveReturns(curve->IsClosed());
-      if (FAILED(Connect(Points(_points)))) return E_FAIL;
+      if (FAILED(Connect(Points(_points), /*mayLeaveBars=*/false))) return E_FAIL;
       models.push_back(curve);
       curves.push_back(_points);
     }
@@ -89,8 +91,10 @@ class Attacher {
  private:
   QORMathPoint PositionOf(const QORPolyMeshPointDef& point) const { return _walker.Locate(point).position; }
 
-  /// Makes a way through these points of which each bar lies in one triangle.
-  HRESULT Connect(Points points) {
+  /// Makes a way through these points of which each bar lies in one triangle, but for where points between
+  /// them leave the bars that it crosses.
+  HRESULT Connect(Points points, bool mayLeaveBars) {
+    _mayLeaveBars = mayLeaveBars;
     _points.clear();
     for (QORPolyMeshPointDef& point : points) {
       if (FAILED(_walker.RedefineMeshPoint(point))) return E_FAIL;
@@ -153,33 +157,76 @@ class Attacher {
     return S_OK;
   }
 
-  /// Moves a point between two others along the bar on which it lies, until its distances from the canonics
-  /// are between theirs as well. The straight way would leave the level at which both of them are.
+  /// Moves a point between two others until its distances from the canonics are between theirs as well. The
+  /// straight way would leave the level at which both of them are. The point stays on its bar if that reaches
+  /// the level, else it walks over the mesh, if it may.
   void KeepToCanonics(QORPolyMeshPointDef& point, const QORPolyMeshPointDef& from,
                       const QORPolyMeshPointDef& to) const {
+    if (_canonics.empty()) return;
     const PointLocation location = _walker.Locate(point);
-    if (location.GetNbVertices() != 2) return;
-    const auto [a, b, none] = location.vertices;
     const QORMathPoint start = PositionOf(from), end = PositionOf(to);
     const double before = start.DistanceTo(location.position), after = end.DistanceTo(location.position);
-    const QORMathVector bar = _walker.At(b) - _walker.At(a);
-    double t = (location.position - _walker.At(a)) * bar / bar.SquareNorm();
-    constexpr int NbSteps = 5;  // of Gauss and Newton; a plane needs one
-    for (int step = 0; step < NbSteps; ++step) {
-      double sum = 0, squares = 0;
-      for (const QORPolyMathSurface* const surface : _canonics) {
-        QORMathVector direction;
-        const double wanted = (ComputeDistance(*surface, start, direction) * after +
-                               ComputeDistance(*surface, end, direction) * before) /
-                              (before + after);
-        const double distance = ComputeDistance(*surface, _walker.At(a) + bar * t, direction);
-        sum += (distance - wanted) * (direction * bar);
-        squares += (direction * bar) * (direction * bar);
-      }
-      t -= sum / squares;
-      if (!(t > 0 && t < 1)) return;
+    std::vector<double> wanted;
+    for (const QORPolyMathSurface* const surface : _canonics) {
+      QORMathVector unused;
+      wanted.push_back((ComputeDistance(*surface, start, unused) * after +
+                        ComputeDistance(*surface, end, unused) * before) /
+                       (before + after));
     }
-    point = QORPolyMeshPointDef(a, b, 1 - t, t);
+
+    if (location.GetNbVertices() == 2) {
+      const auto [a, b, none] = location.vertices;
+      const QORMathVector bar = _walker.At(b) - _walker.At(a);
+      double t = (location.position - _walker.At(a)) * bar / bar.SquareNorm();
+      for (int step = 0; step < NbSteps && t > 0 && t < 1; ++step)
+        t += GetMoveAlong(bar, GetPulls(_walker.At(a) + bar * t, wanted)) * bar / bar.SquareNorm();
+      if (t > 0 && t < 1) {
+        point = QORPolyMeshPointDef(a, b, 1 - t, t);
+        return;
+      }
+    }
+    if (_mayLeaveBars) WalkToCanonics(point, wanted, before + after);
+  }
+
+  /// Leaves the point where it is if it would have to go further than `farthest`, or cannot get there.
+  void WalkToCanonics(QORPolyMeshPointDef& point, const std::vector<double>& wanted, double farthest) const {
+    PointLocation location = _walker.Locate(point);
+    for (int step = 0; step < NbSteps; ++step) {
+      const std::vector<Pull> pulls = GetPulls(location.position, wanted);
+      QORMathVector way;
+      for (const Pull& pull : pulls) way += pull.direction * pull.length;
+      const QORMathVector normal = _walker.ComputeNormal(location);
+      const QORMathVector move = GetMoveAlong(way - normal * (way * normal), pulls);
+      if (move.Norm() > farthest) return;
+      if (!(move.Norm() > 0)) break;
+      _walker.StrongProjection(location, location.position + move, _tolerance.GetLengthEpsilon());
+    }
+    const auto isThere = [&](const Pull& pull) {
+      return std::abs(pull.length) <= _tolerance.GetResolution();
+    };
+    if (std::ranges::all_of(GetPulls(location.position, wanted), isThere)) point = _walker.Define(location);
+  }
+
+  static constexpr int NbSteps = 5;  ///< of Gauss and Newton; a plane needs one in each triangle
+  /// The way to where the distance from one canonic is as wanted.
+  struct Pull {
+    QORMathVector direction;  ///< a unit
+    double length;
+  };
+  std::vector<Pull> GetPulls(const QORMathPoint& position, const std::vector<double>& wanted) const {
+    std::vector<Pull> pulls(wanted.size());
+    for (std::size_t i = 0; i < wanted.size(); ++i)
+      pulls[i].length = wanted[i] - ComputeDistance(*_canonics[i], position, pulls[i].direction);
+    return pulls;
+  }
+  /// Returns their common step along a way; not a number where no pull has a part in that.
+  static QORMathVector GetMoveAlong(const QORMathVector& way, const std::vector<Pull>& pulls) {
+    double sum = 0, squares = 0;
+    for (const Pull& pull : pulls) {
+      sum += pull.length * (pull.direction * way);
+      squares += (pull.direction * way) * (pull.direction * way);
+    }
+    return way * (sum / squares);
   }
 
   /// Returns true if the way from a by b to c turns back at b and runs along itself within the resolution.
@@ -220,6 +267,7 @@ class Attacher {
   std::unique_ptr<QORPolyBodyGeodesic> _geodesic;
   Points _points;  ///< of the curve at hand
   Surfaces _canonics;
+  bool _mayLeaveBars = false;
 };
 
 /// Returns true if a piece runs the same way as the curve on which it lies: judged by the piece's longest

@@ -481,36 +481,38 @@ TEST_F(CurveOptimizer, AStraightCutThroughSmallTrianglesHasNoGap) {
   EXPECT_EQ(body->GetNbFaces(), 2);
 }
 
-/// The points of the border lie on the level, but the shortest ways between them would leave it.
+/// The points of the border lie on the level, but the shortest ways between them would leave it. The second
+/// level passes close below corners of the mesh, which these ways would leave on the wrong side.
 TEST_F(CurveOptimizer, ABorderThatDoublesBackPartsTwoFacesAtItsLevel) {
-  constexpr double Level = 3.3;
   const test::Soup ball = test::UVSphere({}, 5, 60, 15);
-  std::map<double, QORPolyMeshPointDef> crossings;  // of the level with the bars, by their angles
-  for (const auto& triangle : ball.triangles)
-    for (int i = 0; i < 3; ++i) {
-      const int a = triangle[i], b = triangle[(i + 1) % 3];
-      const double share = (Level - ball.points[a].z) / (ball.points[b].z - ball.points[a].z);
-      if (!(ball.points[a].z < Level && ball.points[b].z > Level)) continue;
-      const QORMathPoint place = ball.points[a] + (ball.points[b] - ball.points[a]) * share;
-      crossings.emplace(std::atan2(place.y, place.x), QORPolyMeshPointDef(a + 1, b + 1, 1 - share, share));
-    }
-  Points ring;
-  for (const auto& [angle, point] : crossings) ring.push_back(point);
-  ASSERT_EQ(ring.size(), 120);
+  for (const double level : {3.3, 3.34}) {
+    std::map<double, QORPolyMeshPointDef> crossings;  // of the level with the bars, by their angles
+    for (const auto& triangle : ball.triangles)
+      for (int i = 0; i < 3; ++i) {
+        const int a = triangle[i], b = triangle[(i + 1) % 3];
+        const double share = (level - ball.points[a].z) / (ball.points[b].z - ball.points[a].z);
+        if (!(ball.points[a].z < level && ball.points[b].z > level)) continue;
+        const QORMathPoint place = ball.points[a] + (ball.points[b] - ball.points[a]) * share;
+        crossings.emplace(std::atan2(place.y, place.x), QORPolyMeshPointDef(a + 1, b + 1, 1 - share, share));
+      }
+    Points ring;
+    for (const auto& [angle, point] : crossings) ring.push_back(point);
+    ASSERT_EQ(ring.size(), 120);
 
-  Body body = test::MakeBody(ball);
-  const Curve curve = Curve::Attach(QORPolyMeshCurve::New(body->GetFace(1)->GetMesh()));
-  for (std::size_t i = 0; i < ring.size(); i += 4)
-    for (const std::size_t ahead : {0, 7}) curve->AppendVertex(ring[(i + ahead) % ring.size()]);
-  curve->SetClosed(true);
-  const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
-  support->surface = MakeSurface(QORPolyMathSurface::Plane, {0, 0, Level}, {0, 0, 1});
-  curve->AddLayer(support.get());
-  body->MakeEdge(curve.get());
-  ASSERT_EQ(optimizer.PostProc(body), S_OK);
-  EXPECT_EQ(body->GetNbFaces(), 2);
-  for (const QORPolyEdge* const edge : body->GetEdges())
-    for (const QORMathPoint& point : GetPositions(*Poly::GetCurve(edge))) EXPECT_NEAR(point.z, Level, 1e-3);
+    Body body = test::MakeBody(ball);
+    const Curve curve = Curve::Attach(QORPolyMeshCurve::New(body->GetFace(1)->GetMesh()));
+    for (std::size_t i = 0; i < ring.size(); i += 4)
+      for (const std::size_t ahead : {0, 7}) curve->AppendVertex(ring[(i + ahead) % ring.size()]);
+    curve->SetClosed(true);
+    const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
+    support->surface = MakeSurface(QORPolyMathSurface::Plane, {0, 0, level}, {0, 0, 1});
+    curve->AddLayer(support.get());
+    body->MakeEdge(curve.get());
+    ASSERT_EQ(optimizer.PostProc(body), S_OK);
+    EXPECT_EQ(body->GetNbFaces(), 2);
+    for (const QORPolyEdge* const edge : body->GetEdges())
+      for (const QORMathPoint& point : GetPositions(*Poly::GetCurve(edge))) EXPECT_NEAR(point.z, level, 1e-3);
+  }
 }
 
 TEST_F(CurveOptimizer, HalvesOfARingThatRunAgainstEachOtherPartTwoFaces) {
