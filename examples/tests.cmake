@@ -203,6 +203,9 @@ add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJE
 set_tests_properties(example_borders PROPERTIES PASS_REGULAR_EXPRESSION "after; 2 faces")
 add_test(NAME example_borders_block COMMAND example_borders ${data}/block.obj 3 ${PROJECT_BINARY_DIR}/borders_block.svg)
 set_tests_properties(example_borders_block PROPERTIES PASS_REGULAR_EXPRESSION "160 after; 2 faces")
+# It passes close beside corners of the relief, and starts where it cannot reach the level.
+add_test(NAME example_borders_relief COMMAND example_borders ${data}/relief.obj 1.25 ${PROJECT_BINARY_DIR}/borders_relief.svg)
+set_tests_properties(example_borders_relief PROPERTIES PASS_REGULAR_EXPRESSION "after; 3 faces")
 # The border goes round the open cube and ends on the rim of the open tetrahedron.
 add_test(NAME example_borders_open COMMAND example_borders ${data}/cup.obj 5 ${PROJECT_BINARY_DIR}/borders_open.svg)
 set_tests_properties(example_borders_open PROPERTIES PASS_REGULAR_EXPRESSION "after; 4 faces")
