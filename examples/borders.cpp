@@ -10,6 +10,7 @@
 #include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyEdits.h"
+#include "QORPolyBodyLength.h"
 #include "QORPolyBodyMeshCurveOptimizer.h"
 #include "QORPolyBodySplitRefiner.h"
 #include "QORPolyCellQueries.h"
@@ -101,10 +102,10 @@ std::vector<Line> GetLines(const QORPolyBody& body) {
   return lines;
 }
 
-double GetLength(const std::vector<Line>& lines) {
+double GetLength(const QORPolyBody& body) {
   double length = 0;
-  for (const Line& line : lines)
-    for (std::size_t i = 1; i < line.size(); ++i) length += line[i].DistanceTo(line[i - 1]);
+  QORMathPoint first, last, middle;
+  Check(QORPolyBodyLength().ComputeEdgesLength(body, length, first, last, middle), "measuring the border");
   return length;
 }
 
@@ -163,7 +164,7 @@ void Run(Arguments& arguments) {
       if (std::abs(point.z - height) > largestMiss)
         throw std::runtime_error("the border does not reach that height everywhere");
   Draw(mesh, before, after, arguments[2]);
-  std::printf("length %.6g before, %.6g after; %d faces\n", GetLength(before), GetLength(after),
+  std::printf("length %.6g before, %.6g after; %d faces\n", GetLength(*input), GetLength(*result),
               result->GetNbFaces());
   watch.Report(GetMesh(*result));
 }

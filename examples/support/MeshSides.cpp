@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
-#include <numeric>
 #include <utility>
 
 #include "MeshBody.h"
-#include "PolyComparePoints.h"
 #include "PolyDisjointSets.h"
+#include "PolyPointMap.h"
 #include "Program.h"
 #include "QORPolyBodyIsGeometricallyClosed.h"
 
@@ -31,15 +30,10 @@ std::vector<Side> GetFreeSides(const Mesh& mesh) {
 }  // namespace
 
 void JoinEqualPoints(Mesh& mesh) {
-  std::vector<int> order(mesh.points.size()), joined(order.size());
-  std::iota(order.begin(), order.end(), 0);
-  std::stable_sort(order.begin(), order.end(),
-                   [&](int a, int b) { return Poly::CompareLeftRight(mesh.points[a], mesh.points[b]) < 0; });
-  for (std::size_t i = 0; i < order.size(); ++i)
-    joined[order[i]] =
-        i > 0 && mesh.points[order[i]] == mesh.points[order[i - 1]] ? joined[order[i - 1]] : order[i];
+  Poly::PointMap<int> firstAt;
+  for (std::size_t i = 0; i < mesh.points.size(); ++i) firstAt.Insert(mesh.points[i], static_cast<int>(i));
   for (auto& corners : mesh.triangles)
-    for (int& corner : corners) corner = joined[corner];
+    for (int& corner : corners) corner = *firstAt.Find(mesh.points[corner]);
   std::erase_if(mesh.triangles, [](const std::array<int, 3>& corners) {
     const auto [a, b, c] = corners;
     return a == b || b == c || c == a;
