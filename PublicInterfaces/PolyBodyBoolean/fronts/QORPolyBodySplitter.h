@@ -22,9 +22,10 @@ class QORProgressCallback;
 ///     if (SUCCEEDED(splitter.Run(solid, nullptr, sheet, &placement, 0)))
 ///       result = splitter.GetResult(nullptr, QORPolyBodySplitter::eLHS, 0);
 ///
-/// Both may be solids or surfaces. With a tolerance a surface can also be split along a wire. A piece of a
-/// solid is closed by the part of the tool that lies in it. The operands are never changed, and results stand
-/// in the frame of the first. One `Run` serves any number of calls of `GetResult`.
+/// Both may be solids or surfaces. With a tolerance a surface can also be split along a wire. Let its edges
+/// run one way wherever two of them meet: a ring whose halves run against each other may part nothing. A
+/// piece of a solid is closed by the part of the tool that lies in it. The operands are never changed, and
+/// results stand in the frame of the first. One `Run` serves any number of calls of `GetResult`.
 ///
 /// A lump that a sheet does not touch is on both of its sides, or with `eRemoveUntouched` on none. Sheets one
 /// behind the other in one tool should look to opposite sides in turn, else the piece between them goes to

@@ -3,7 +3,8 @@
 #include "QORPolyBody.h"
 #include "QORPolyBodyOverlayOptions.h"
 
-/// Splits the faces of a body along those of its edges that are mesh curves on these faces.
+/// Splits the faces of a body along those of its edges that are mesh curves on these faces. Let these run one
+/// way wherever two of them meet: a ring whose halves run against each other may part nothing.
 class QOR_EXPORT QORPolyBodyWithMeshCurvesSplitter {
  public:
   /// Whatever they say, a run is tolerant, with the default resolution.
