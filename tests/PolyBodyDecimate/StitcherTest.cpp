@@ -232,6 +232,29 @@ TEST(Stitcher, EachSolidTurnsByItself) {
   }
 }
 
+/// Three cubes around an edge, of which one has a common wall with each of the others: the same triangles
+/// from both sides. Any cubes are inside out, and any triangle is there twice if all are alike.
+TEST(Stitcher, SolidsWithCommonWallsTurnByThemselves) {
+  std::vector<Soup> cubes{test::Box({0, 0, 0}, {1, 1, 1})};
+  for (const int axis : {0, 1}) {
+    Soup mirrored = test::Reversed(cubes.back());
+    for (QORMathPoint& point : mirrored.points) point[axis] = 2 - point[axis];
+    cubes.push_back(mirrored);
+  }
+  for (unsigned turned = 0; turned < 8; ++turned) {
+    std::vector<Soup> solids;
+    for (const Soup& cube : cubes)
+      solids.push_back(turned >> solids.size() & 1 ? test::Reversed(cube) : cube);
+    Soup soup = test::Together(solids);
+    EXPECT_NEAR(test::Volume(StitchAtOnce(soup)), 3, 1e-12) << turned;
+    for (std::size_t t = 0; t < 36 && turned % 7 == 0; ++t) {
+      soup.triangles.push_back(soup.triangles[t]);
+      EXPECT_NEAR(test::Volume(StitchAtOnce(soup)), 3, 1e-12) << turned << ", twice: " << t;
+      soup.triangles.pop_back();
+    }
+  }
+}
+
 /// A box of 2 mm3 in the angle is a cavity if its triangles face as those around it do, and else a solid. One
 /// triangle that faces the wrong way or is missing changes neither, and turns no sheet over.
 TEST(Stitcher, ShellsFaceAsMostOfTheirTrianglesDid) {

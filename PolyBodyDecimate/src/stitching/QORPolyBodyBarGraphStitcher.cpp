@@ -229,29 +229,33 @@ HRESULT GraphStitcher::MakeFaceManifolds(Graph& graph) {
 
 void GraphStitcher::TurnOutwards(Graph& graph) const {
   if (!_flip) return;
-  std::vector<std::array<QORMathPoint, 3>> triangles;
-  std::vector<int> barOf;  // one of each triangle
+  struct Facet {
+    int sheet;
+    std::array<QORMathPoint, 3> corners;
+  };
+  std::vector<Facet> facets;
   const Poly::DisjointSets sheets = GroupBarsBySheet(graph);
   graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
     const auto& [a, b, c] = triangle.nodes;
-    triangles.push_back({graph.GetPosition(a), graph.GetPosition(b), graph.GetPosition(c)});
-    barOf.push_back(triangle.bars[0]);
+    facets.push_back(
+        {sheets.Find(triangle.bars[0]), {graph.GetPosition(a), graph.GetPosition(b), graph.GetPosition(c)}});
   });
   const QORMathPoint origin = graph.GetBoundingBox().GetLow();
   std::vector<double> volumes(sheets.Size());
-  for (std::size_t i = 0; i < triangles.size(); ++i) {
-    const auto& [a, b, c] = triangles[i];
-    volumes[sheets.Find(barOf[i])] += (a - origin) * ((b - origin) ^ (c - origin));
+  for (const auto& [sheet, corners] : facets) {
+    const auto& [a, b, c] = corners;
+    volumes[sheet] += (a - origin) * ((b - origin) ^ (c - origin));
   }
   // A shell that looks inwards has such a sheet. Most bodies have none, and this is quickly seen.
   if (std::ranges::none_of(volumes, [](double volume) { return volume < 0; })) return;
 
-  // Where solids touch, a sheet may go on from one to the other. It is turned only if both are to be.
+  // Where solids touch, triangles that follow each other are taken for one solid.
+  std::ranges::stable_sort(facets, {}, &Facet::sheet);
+  std::vector<std::array<QORMathPoint, 3>> triangles;
+  for (const Facet& facet : facets) triangles.push_back(facet.corners);
   const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles, /*doubtsOpen=*/true);
   std::vector<char> isSheetTurned(sheets.Size());
-  for (const bool turns : {true, false})
-    for (std::size_t i = 0; i < triangles.size(); ++i)
-      if (isTurned[i] == turns) isSheetTurned[sheets.Find(barOf[i])] = turns;
+  for (std::size_t i = 0; i < facets.size(); ++i) isSheetTurned[facets[i].sheet] = isTurned[i];
   QORSetOfInt bars;
   for (const int bar : Bars(graph))
     if (isSheetTurned[sheets.Find(bar)]) bars.Insert(bar);

@@ -3,7 +3,8 @@
 // Then the sides of all triangles are sorted by their nodes, and two that run against each other become one
 // bar. Where more than two lie between the same nodes, as where solids touch, those of one face are paired
 // first, and then those between which the angle of material is smallest, so that each solid stays a sheet of
-// its own.
+// its own. A solid that is inside out has its material on the other side, and is paired with none that is
+// not.
 //
 // A *corner* is the number of a side: 3 times its triangle, plus 0 to 2 for the corner where it starts. `low`
 // and `high` are the nodes of a bar, by their numbers. But for the short sorts at each node the cost is
@@ -21,6 +22,8 @@
 #include "JoinedMesh.h"
 #include "PolyBarTriangles.h"
 #include "PolyDisjointSets.h"
+#include "PolyExceptionHR.h"
+#include "PolyMeshShells.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORMathConstants.h"
@@ -31,6 +34,7 @@
 #include "QORPolyBodyQueries.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyFaceIteratorImpl.h"
+#include "QORPolyMeshImpl.h"
 #include "QORPolySurfaceVertex.h"
 #include "TransformNormals.h"
 
@@ -232,14 +236,22 @@ class QORPolyBodyBarGraphBuilder::Conversion {
       points.push_back({a - _firstNode, b - _firstNode, c - _firstNode});
     }
     const Poly::BarTriangles table(points, static_cast<int>(_joined.points.size()));
-    bool isUneven = false, hasTurned = false;
+    bool hasBranch = false, isUneven = false, hasTurned = false;
     table.ForEachBar([&](int, int, Sides sides) {
+      hasBranch |= sides.size() > 2;
       if (sides.size() < 2 || Poly::BarTriangles::GetSurplus(sides) == 0) return;
       isUneven = true;
       hasTurned |= sides.size() % 2 == 0;
     });
     if (isUneven && DropDoubles(table)) return AddBars();
     _hasTurned = hasTurned;
+    _isInsideOut.assign(_triangles.size() + 1, false);
+    const auto findTurned = [&] {
+      const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+      Poly::ThrowIfFailed(mesh->Fill(std::vector(_positions[0]), std::vector(points)));
+      _isInsideOut = Poly::MeshShells(*mesh).FindTurned();
+    };
+    if (hasBranch && !hasTurned) Note(Poly::CodeOf(findTurned));
     std::vector<int> corners;
     table.ForEachBar([&](int low, int high, Sides sides) {
       corners.clear();
@@ -253,7 +265,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
 
   /// Takes out triangles that a face has twice, as some files do. Both would want the same neighbours, and
   /// one would stay with free sides. Two that turn the same way may also be a wall between solids, one of
-  /// them turned over: then four meet at each of their bars. Returns false if there are none.
+  /// them turned over: then four or more meet at each of their bars, and an even number. Returns false if
+  /// there are none.
   bool DropDoubles(const Poly::BarTriangles& table) {
     std::set<std::array<int, 4>> known;
     std::vector<char> isDouble;
@@ -271,7 +284,7 @@ class QORPolyBodyBarGraphBuilder::Conversion {
         if (last >= 0) regions.Unite(last, side.triangle);
         last = side.triangle;
       }
-      if (last >= 0 && sides.size() < 4) outer.push_back(last);
+      if (last >= 0 && (sides.size() < 4 || sides.size() % 2 != 0)) outer.push_back(last);
     });
     std::vector<char> isDropped(_triangles.size());
     for (const int triangle : outer) isDropped[regions.Find(triangle)] = true;
@@ -282,6 +295,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     return _triangles.size() < kept.size();
   }
 
+  bool IsInsideOut(int corner) const { return _isInsideOut[corner / 3 + 1] != 0; }
+
   /// Returns the angle of the material between two triangles that run against each other between two nodes.
   double GetAngle(int low, int up, int down) const {
     const auto place = [&](int corner) { return _graph.GetPosition(NodeAt(corner)); };
@@ -290,7 +305,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     const QORMathVector along = (place(next(up)) - start).Normalized();
     const QORMathVector normal = along ^ (place(next(next(up))) - start);
     const QORMathVector other = place(next(next(down))) - start;
-    const double angle = std::atan2(-(other * normal), (along ^ other) * normal);
+    const double height = other * normal;
+    const double angle = std::atan2(IsInsideOut(up) ? height : -height, (along ^ other) * normal);
     // Solids are not as thin as this: the triangles are the two sides of a wall between solids.
     constexpr double WallAngle = 0.01;
     return angle > WallAngle ? angle : angle + 2 * QORPI;
@@ -307,7 +323,7 @@ class QORPolyBodyBarGraphBuilder::Conversion {
         int* nearest = nullptr;
         double least = 0;
         for (int& down : corners) {
-          if (down < 0 || NodeAt(down) != high ||
+          if (down < 0 || NodeAt(down) != high || IsInsideOut(down) != IsInsideOut(up) ||
               (sameFace && _triangles[down / 3].face != _triangles[up / 3].face))
             continue;
           const double angle = corners.size() > 2 ? GetAngle(low, up, down) : 0.0;
@@ -418,7 +434,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
   std::vector<std::vector<QORMathPoint>> _positions;  ///< by frame, then by point of the joined mesh
   std::vector<int> _surfaceVertices;                  ///< by vertex of the mesh that is being added
   std::vector<Triangle> _triangles;
-  bool _hasTurned = false;  ///< some triangles face the wrong way
+  bool _hasTurned = false;         ///< some triangles face the wrong way
+  std::vector<char> _isInsideOut;  ///< by triangle, from 1 on: whether its solid is
   std::unordered_map<const QORPolyVertex*, int> _nodeOfVertex;
   HRESULT _result = S_OK;  ///< the first refusal of an observer of the graph
 };
