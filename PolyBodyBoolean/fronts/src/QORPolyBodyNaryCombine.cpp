@@ -50,14 +50,11 @@ class CombineRun {
   /// Returns that of coordinates as large as those of the operands.
   double GetRounding() const { return _overlay ? GetBoxScale(*_overlay) : 0; }
 
-  /// Without a processor the operands are taken one at a time. `givesUpEarly` is for callers who have another
-  /// way to go.
-  HRESULT Cut(std::shared_ptr<Passes::PassProcessor> processor, QORProgressCallback* progress,
-              bool givesUpEarly = false) {
+  /// Without a processor the operands are taken one at a time.
+  HRESULT Cut(std::shared_ptr<Passes::PassProcessor> processor, QORProgressCallback* progress) {
     if (FAILED(_code)) return _code;
     Passes passes(*_overlay);
     passes.SetProgressCallback(progress);
-    passes.doGiveUpEarly = givesUpEarly;
     if (processor) passes.SetPassProcessor(std::move(processor));
     _code = CutOperands(*_overlay, passes, _debug);
     return SUCCEEDED(_code) && !_overlay->AreAllPointsConformal() ? _code = E_FAIL : _code;
@@ -184,8 +181,7 @@ class QORPolyBodyNaryCombineImpl {
       const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
       const bool isExact = way == Way::ExactlyIfSound || way == Way::Exactly;
       HRESULT code = isExact ? run.CutExactly(*cutting)
-                             : run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get(),
-                                       /*givesUpEarly=*/way == Way::WithinRounding);
+                             : run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
       const auto isInContact = [](const QORPolyOverlayCell& cell) {
         return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
       };

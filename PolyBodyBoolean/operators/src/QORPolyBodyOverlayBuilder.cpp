@@ -239,7 +239,6 @@ double QORPolyBodyOverlayBuilder::GetRounding() const {
 HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
   passes.SetProgressCallback(_progress.get());
-  passes.doGiveUpEarly = _attempt.isBeforeExactPoints;
   passes.removesThinTriangles = true;
   passes.doubtfulTriangles = FindSelfContacts(*_overlay);
   _knownOverlaps = passes.doubtfulTriangles.IsEmpty() ? 0 : ~0u;

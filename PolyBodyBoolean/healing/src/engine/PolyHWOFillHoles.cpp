@@ -56,7 +56,6 @@ HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
   passes.SetPassProcessor(processor);
   passes.SetProgressCallback(progress);
   passes.doFreezePatches = false;
-  passes.doGiveUpEarly = true;
   HRESULT code = passes.Run(debug);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
   if (SUCCEEDED(code)) RestoreFlatTriangles(overlay);

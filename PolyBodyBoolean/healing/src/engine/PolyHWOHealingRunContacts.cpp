@@ -94,7 +94,6 @@ HRESULT RunPasses(QORPolyBodyOverlay& overlay,
   passes.SetPassProcessor(std::move(processor));
   passes.SetProgressCallback(progress);
   passes.doFreezePatches = false;  // A fill may still bring patches.
-  passes.doGiveUpEarly = true;
   HRESULT code = passes.Run(debug);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
   if (SUCCEEDED(code)) RestoreFlatTriangles(overlay);

@@ -164,7 +164,7 @@ HRESULT OffsetFirstPassProcessor::AddContact(ContactRecord& contact) {
 Triangulator::Options OffsetFirstPassProcessor::GetTriangulatorOptions() const {
   Triangulator::Options options;
   options.newTipLimit = GetNewTipLimit(_overlay);
-  if (_overlay.GetOptions().DoDisableIterativeConvergence() || _condition.passIndex == _condition.passLimit) {
+  if (_overlay.GetOptions().DoDisableIterativeConvergence()) {
     options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
     return options;
   }

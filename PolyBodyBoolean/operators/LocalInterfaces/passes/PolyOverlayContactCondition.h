@@ -12,7 +12,6 @@ struct ContactCondition {
   double overlayingTolerance = 0;  ///< 0 unless the run is tolerant
   double resolution = 0;           ///< 0: none is given, and the overlay's default has not been needed yet
   int passIndex = 0;               ///< 0 for the first pass
-  int passLimit = 0;
   std::shared_ptr<QORPolyOverlayClusterManager> clusterManager;  ///< may be null
   QORPolyOverlayDebug* debug = nullptr;                          ///< may be null
   QORPolyOverlayTriangulatorN::TipPosition tipPosition;

@@ -68,8 +68,6 @@ class QORPolyBodyOverlayIterativeBuilder {
   std::function<bool()> acceptsFirstPass;
   bool doFinalDecimation = true;
   bool doFreezePatches = true;
-  /// For callers who have another way to go: a tolerant run, too, fails after ten passes.
-  bool doGiveUpEarly = false;
   /// Between the passes of a tolerant run, triangles go that are thick by chance only. They fold over as soon
   /// as a corner moves, cross their neighbours, and the cuts there multiply.
   bool removesThinTriangles = false;
@@ -99,7 +97,6 @@ class QORPolyBodyOverlayIterativeBuilder {
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   bool _hasFinishedFirstPass = false;
-  int _passLimit = 0;
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
   std::shared_ptr<Poly::Overlay::PositionClusterSave> _positions;
   zul::SharedPtr<QORProgressCallback> _progress;

@@ -209,7 +209,7 @@ HRESULT SetUpFirstPassDetector(const ContactCondition& pass, QORPolyOverlayConta
 Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
   const QORPolyBodyOverlayOptions& given = pass.overlay->GetOptions();
   Triangulator::Options options;
-  if (given.DoDisableIterativeConvergence() || pass.passIndex == pass.passLimit - 1) {
+  if (given.DoDisableIterativeConvergence()) {
     // No search follows that could find the patches again.
     options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
     options.runPrePass = !IsActive(pass, OverlayLevel::IteratifImplicitGeo);

@@ -36,8 +36,9 @@ using Builder = QORPolyBodyOverlayIterativeBuilder;
 
 namespace {
 
-/// Most runs end after one or two passes. The longest that came to an end took 8, and 14 with a tolerance.
-constexpr int PassLimit = 10, TolerantPassLimit = 100;
+/// Most runs end after one or two passes. Half a dozen detailed parts that are combined in one run can take
+/// 17. Where a cut undoes what a merge has done, and the other way round, they would go on for ever.
+constexpr int PassLimit = 30;
 /// All passes after the first one may together find so many points for each that it has left, and it counts
 /// as having left at least `LeastPoints`. Cuts that breed cuts reach that soon; thousands of runs that came
 /// to an end have stayed below it.
@@ -93,7 +94,6 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
   const QORExpRounding rounding;
   _debug = debug;
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  _passLimit = options.DoTolerant() && !doGiveUpEarly ? TolerantPassLimit : PassLimit;
   _elements.recordsPoints = options.IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
   // What has been set up since they were found may have taken some of them out: two that lie back to back.
   Tip corners[3];
@@ -119,7 +119,6 @@ ContactCondition Builder::MakeCondition() const {
   pass.overlayingTolerance = _overlayingTolerance;
   pass.resolution = _resolution;
   pass.passIndex = _passCount;
-  pass.passLimit = _passLimit;
   pass.clusterManager = _clusterManager;
   pass.debug = _debug;
   pass.tipPosition = [positions = _positions](const QORPolyOverlayTip& tip) {
@@ -190,7 +189,7 @@ HRESULT Builder::Converge() {
     code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
                     [&] { return ProcessContacts(static_cast<unsigned>(mostToFind)); });
     if (code == E_FAIL) return GiveUp("a cut has failed, or made too many tips");
-    if (SUCCEEDED(code) && ++_passCount == _passLimit) return GiveUp("there were too many");
+    if (SUCCEEDED(code) && ++_passCount == PassLimit) return GiveUp("there were too many");
     if (SUCCEEDED(code)) code = RegularizeAndMergeTips(isStalling);
     progress = std::min(progress + ProgressOfPass, FullProgress);
     if (SUCCEEDED(code)) code = Report(_progress.get(), progress);

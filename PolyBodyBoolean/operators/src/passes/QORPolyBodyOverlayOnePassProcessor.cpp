@@ -42,14 +42,12 @@ QORPolyOverlayTriangulatorN::Options GetOnePassOptions(const ContactCondition& p
   Triangulator::Options options;
   options.SetFlagA(true);
   options.SetFlagB(true);
-  if (given.DoDisableIterativeConvergence() || pass.passIndex == pass.passLimit - 1) {
+  if (given.DoDisableIterativeConvergence()) {
     options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
-  } else if (pass.passIndex == 0) {
+  } else {
     options.triangleContactMode = Triangulator::FirstIntersections;
     options.transferMode = Triangulator::TransferWithTipClusters;
     if (given.DoTolerant()) options.SetTolerance(pass.clusterPosition, 2 * pass.overlayingTolerance, false);
-  } else {
-    options.transferMode = Triangulator::NoTransfer;
   }
   return options;
 }
