@@ -100,6 +100,26 @@ TEST_P(NaryCombine, PlacedBoxesGiveTheExactUnion) {
   }
 }
 
+/// Many walls meet in knots that are smaller than the tolerance, and each cut there makes new ones.
+TEST_P(NaryCombine, TurnedPrismsWithATolerance) {
+  _options.SetDoTolerant(true);
+  _options.SetOverlayingTolerance(0.01);
+  const Soup prism = Prism(RegularPolygon(12, 1), -1, 1);
+  for (int i = 0; i < Cases(3); ++i) {
+    Random random(i);
+    std::vector<BodyPtr> bodies;
+    const auto exact = MakeMesh({});
+    for (int k = 0; k < 5; ++k) {
+      const Soup moved = Moved(prism, RandomMotion(random));
+      bodies.push_back(MakeBody(moved));
+      ASSERT_EQ(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *exact, nullptr, *MakeMesh(moved),
+                                            nullptr, *exact, nullptr),
+                S_OK);
+    }
+    EXPECT_NEAR(Volume(ToSoup(*Unite(bodies))), Volume(ToSoup(*exact)), 0.01) << i;
+  }
+}
+
 /// Turned, the walls between the shells cross by rounding, or one begins inside another.
 TEST_P(NaryCombine, AnOperandMayHaveShellsThatTouch) {
   const std::pair<Soup, double> bodies[] = {

@@ -92,8 +92,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   QORPolyBodyOverlay& _overlay;
   double _overlayingTolerance;
   double _resolution;
-  bool _doCutsMultiply = false;  ///< taken from what the first search after a cut has found
-  int _nbStalls = 0;             ///< passes that have found more than half as much as the one before
+  bool _doCutsMultiply = false;  ///< taken from what the searches after a cut have found
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   bool _hasFinishedFirstPass = false;

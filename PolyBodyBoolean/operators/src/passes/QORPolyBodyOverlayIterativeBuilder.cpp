@@ -54,6 +54,9 @@ constexpr double Thinness = 0.02;
 /// In tolerances: the apex of a thin triangle joins an end of its base that is closer. With far less, some
 /// real parts that have been through several operators are refused.
 constexpr double MergeDistance = 0.5;
+/// In tolerances: where cuts breed cuts, they do so in knots that are smaller than this, and a tolerant run
+/// is free to merge these. Half a dozen solids that are combined in one run need it.
+constexpr double KnotRadius = 0.1;
 /// In tolerances: solids of one operand that are closer touch each other. More would take detail from them.
 constexpr double ShareOfTies = 0.1;
 
@@ -186,6 +189,7 @@ HRESULT Builder::Converge() {
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
     const bool isStalling = std::exchange(nbFoundBefore, nbFound) / 2 < nbFound;
+    _doCutsMultiply |= isStalling;
     code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
                     [&] { return ProcessContacts(static_cast<unsigned>(mostToFind)); });
     if (code == E_FAIL) return GiveUp("a cut has failed, or made too many tips");
@@ -229,7 +233,7 @@ HRESULT Builder::GetTTContacts(std::size_t most) {
   // does not, this would itself bring cuts that multiply.
   const bool isTolerant = _overlayingTolerance != 0;
   HRESULT code = E_FAIL;
-  if (!isTolerant || (!_doCutsMultiply && _nbStalls == 0))
+  if (!isTolerant || !_doCutsMultiply)
     code = find(0, isTolerant && _passCount == 1 ? _overlay.GetNbPoints() + MarginOfPairs : most);
   if (FAILED(code) && isTolerant) {
     _doCutsMultiply = true;
@@ -274,17 +278,10 @@ HRESULT Builder::RegularizeAndMergeTips(bool isStalling) {
   if (const HRESULT code = Regularize(); FAILED(code)) return code;
   const ContactCondition pass = MakeCondition();
   return RunStage(pass, Debug::eConvergenceMergeTips, [&] {
-    // Where cuts breed cuts, they do so in knots that are smaller than the tolerance, and a tolerant run is
-    // free to merge these. The radius varies, because one and the same merge can also undo one and the same
-    // cut for ever. Half a dozen detailed parts that are combined in one run need this.
-    constexpr double SharesOfTolerance[] = {0.1, 0.05, 0.02};
-    if (isStalling && _overlayingTolerance != 0) {
-      const double radius =
-          _overlayingTolerance * SharesOfTolerance[_nbStalls++ % std::size(SharesOfTolerance)];
-      if (const HRESULT code = MergeKnots(pass, _elements, conditions.tipPair, radius); FAILED(code))
-        return code;
-    }
-    return MergeTooClosePoints(pass, _elements, conditions.tipPair);
+    HRESULT code = S_OK;
+    if (isStalling && _overlayingTolerance != 0)
+      code = MergeKnots(pass, _elements, conditions.tipPair, KnotRadius * _overlayingTolerance);
+    return FAILED(code) ? code : MergeTooClosePoints(pass, _elements, conditions.tipPair);
   });
 }
 
