@@ -32,8 +32,9 @@ HRESULT SetUpFirstPassDetector(const ContactCondition& pass, QORPolyOverlayConta
 
 QORPolyOverlayTriangulatorN::Options GetTriangulatorOptions(const ContactCondition& pass);
 
-/// How many new tips a cut along the contacts may take. Cuts that make far more multiply for minutes, as
-/// where sheets lie close to each other over a large area.
+/// How many new tips a cut along the contacts may take, and how many points all later searches may find.
+/// Cuts that make more breed cuts, for minutes and into gigabytes, as where sheets lie close to each other
+/// over a large area, or turned solids stand on one floor but for rounding.
 unsigned GetNewTipLimit(const QORPolyBodyOverlay& overlay);
 /// Runs both stages of a triangulator. The positions may be null.
 HRESULT CutAlongContacts(const ContactCondition& pass, const QORPolyOverlayTriangulatorN::Options& options,

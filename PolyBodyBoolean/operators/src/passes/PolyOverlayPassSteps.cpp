@@ -43,20 +43,6 @@ bool IsActive(const ContactCondition& pass, OverlayLevel change) {
   return pass.overlay->GetOptions().IsOverlayChangeActive(change);
 }
 
-/// Without a tolerance, joined tips lie at one place but for rounding. If two do not, a stage has mixed them
-/// up, and to reconcile them would change the shape of an operand without a word.
-bool AreJoinedTipsClose(const ContactCondition& pass) {
-  // In resolutions: clusters are chains, and a cut at a shallow angle rounds badly.
-  constexpr double Slack = 1000;
-  const QORPolyBodyOverlay& overlay = *pass.overlay;
-  const double limit = Slack * std::max(GetResolutionOrDefault(pass), overlay.GetArithmetic()->GetStep());
-  for (const QORPolyOverlayPoint* point : overlay.Points())
-    if (point->IsBetweenTips() && point->side[0].support->AsTip()->position.SquareDistanceTo(
-                                      point->side[1].support->AsTip()->position) > limit * limit)
-      return false;
-  return true;
-}
-
 /// The tips of the clusters that reach farther than the distance from the place where they are to meet.
 std::vector<QORPolyOverlayTip*> FindWideClusters(const ContactCondition& pass, double distance) {
   std::vector<QORPolyOverlayTip*> tips;
@@ -233,8 +219,8 @@ Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
 unsigned GetNewTipLimit(const QORPolyBodyOverlay& overlay) {
   // Two for each point are its own. Where lines of contact cross in a triangle, the elements that they come
   // from mostly meet as well, and so have points there.
-  constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 4;
-  return LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(overlay.GetNbPoints());
+  constexpr unsigned MostPerPoint = 5, LeastPoints = 2000;
+  return MostPerPoint * std::max(static_cast<unsigned>(overlay.GetNbPoints()), LeastPoints);
 }
 
 HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Options& options,
@@ -250,7 +236,6 @@ HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Optio
 
 HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
-  if (pass.overlayingTolerance == 0 && !AreJoinedTipsClose(pass)) return E_FAIL;
   if (const HRESULT code = pass.overlayingTolerance != 0 ? BreakLongChains(pass) : S_OK; FAILED(code))
     return code;
   const Triangulator::ClusterPosition* position = pass.clusterPosition ? &pass.clusterPosition : nullptr;

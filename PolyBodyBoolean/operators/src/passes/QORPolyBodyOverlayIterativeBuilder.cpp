@@ -39,10 +39,6 @@ namespace {
 /// Most runs end after one or two passes. Half a dozen detailed parts that are combined in one run can take
 /// 17. Where a cut undoes what a merge has done, and the other way round, they would go on for ever.
 constexpr int PassLimit = 30;
-/// All passes after the first one may together find so many points for each that it has left, and it counts
-/// as having left at least `LeastPoints`. Cuts that breed cuts reach that soon; thousands of runs that came
-/// to an end have stayed below it.
-constexpr std::int64_t MostPerPoint = 5, LeastPoints = 2000;
 /// Cuts multiply when the first search after one finds more than this share of the points that there were, or
 /// more pairs that touch than there were points, and that many more.
 constexpr double ShareOfNewPoints = 0.2;
@@ -173,7 +169,7 @@ HRESULT Builder::GiveUp(const char* reason) const {
 }
 
 HRESULT Builder::Converge() {
-  std::int64_t mostToFind = MostPerPoint * std::max<std::int64_t>(_overlay.GetNbPoints(), LeastPoints);
+  std::int64_t mostToFind = GetNewTipLimit(_overlay);
   std::int64_t nbFoundBefore = INT64_MAX;
   for (double progress = ProgressAtConvergence;;) {
     const std::int64_t nbPoints = _overlay.GetNbPoints();
