@@ -27,9 +27,9 @@ namespace {
 
 constexpr unsigned Inside = QORPolyOverlayFace::Inside, Outside = QORPolyOverlayFace::Outside;
 constexpr double FullTurn = 2 * std::numbers::pi;
-/// In radians: wings of one solid lie on each other if they differ by less. It is far above the rounding of
-/// an angle. Of two wings of different solids that coincide, one is moved by a hair, which lies well between.
-constexpr double SameAngle = 1e-9, Hair = 1e-11;
+/// In radians, and far above the rounding of an angle. Of two wings of different solids that coincide, one is
+/// moved by as much. Wings of one solid lie on each other if they differ by no more than two such moves.
+constexpr double Hair = 1e-9;
 
 struct Wing {
   QORPolyOverlayFace* face;
@@ -98,7 +98,7 @@ bool IsInside(const Wing& wing, const Wings& solid) {
   for (const Step* first = steps.begin(); first != steps.end();) {
     int sum = 0;
     const Step* next = first;
-    for (; next != steps.end() && next->way - first->way <= SameAngle; ++next) sum += next->sign;
+    for (; next != steps.end() && next->way - first->way <= 2 * Hair; ++next) sum += next->sign;
     if (sum != 0) return sum > 0;
     first = next;
   }
