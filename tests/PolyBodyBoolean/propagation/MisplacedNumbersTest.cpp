@@ -2,7 +2,6 @@
 
 #include "Measures.h"
 #include "Overlays.h"
-#include "PolyOverlaySearchTrees.h"
 #include "QORPolyOverlayWNPropagator.h"
 
 namespace {
@@ -28,7 +27,6 @@ TEST(MisplacedNumbers, AreRefusedOnRequest) {
         const test::OverlayPtr overlay =
             isOneOperand ? test::MakeOverlay({test::MakeBody(test::Together({block, other}))})
                          : test::MakeOverlay(block, other);
-        ASSERT_EQ(PolyOverlay::BuildTriangleKDTree(*overlay, 0), S_OK);
         QORPolyOverlayWNPropagator propagator(*overlay, nullptr);
         propagator.RefuseMisplaced = refuses;
         EXPECT_EQ(propagator.Run(), refuses && !isSound ? E_FAIL : S_OK);

@@ -114,7 +114,6 @@ class QORPolyOverlayWNPropagator {
   // The test at the end: QORPolyOverlayWNPropagatorCheck.cpp
   bool HasWrongWindingNumber(const SpaceGraph& graph) const;
   std::vector<LineTarget> ChooseCheckedTriangles() const;
-  bool IsClearOfOthers(const LineTarget& target) const;
 
   QORPolyBodyOverlay& _overlay;
   int _sides[2] = {0, 0};

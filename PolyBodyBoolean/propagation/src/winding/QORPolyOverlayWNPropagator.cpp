@@ -11,7 +11,6 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPredicates.h"
 #include "PolyOverlayPropagationDebugObserver.h"
-#include "PolyOverlaySearchTrees.h"
 #include "PolyOverlaySurfaceNumbers.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
@@ -25,7 +24,6 @@
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
-#include "QORPolyOverlayTriangleKDTree.h"
 
 using namespace PolyOverlay;
 using Poly::Overlay::Debug::ePropagate;
@@ -137,10 +135,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   if (graph.HasContradiction() && _isOrderDoubtful)
     if (SpaceGraph other = FindRegions(true); !other.HasContradiction()) graph = std::move(other);
 
-  QORPolyOverlayTriangleKDTree* const tree =
-      _overlay.IsExactArithmetic() ? nullptr : GetTriangleKDTree(_overlay);
-  const bool isTested = RefuseMisplaced && (_doubt > 0 || options.DoGriddedArithmetic()) && tree;
-  if (isTested) tree->Build(ApplyChanges);
+  const bool isTested =
+      RefuseMisplaced && !_overlay.IsExactArithmetic() && (_doubt > 0 || options.DoGriddedArithmetic());
   const bool isWrong =
       graph.HasContradiction() || (RefuseBorders && graph.HasBorder()) ||
       (RefuseOverlaps != 0 && graph.HasOverlap(RefuseOverlaps)) ||

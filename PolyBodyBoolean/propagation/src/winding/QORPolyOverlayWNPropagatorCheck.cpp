@@ -5,22 +5,16 @@
 #include <algorithm>
 
 #include "PolyOverlayIterators.h"
-#include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVerticalLines.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyExactArithmetic.h"
-#include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyOverlayFace.h"
-#include "QORPolyOverlayTriangleKDTree.h"
 #include "QORPolyOverlayWNPropagator.h"
 
 using namespace PolyOverlay;
 
-/// Compares the numbers of some triangles with a count along the vertical lines through them. One
-/// contradiction is enough where nothing else is near. Where the operands are near copies of each other or
-/// hardly thicker than the tolerance, there is no such place, and most triangles must contradict the count.
+/// Compares the numbers of some triangles with a count along the vertical lines through them.
 bool QORPolyOverlayWNPropagator::HasWrongWindingNumber(const SpaceGraph& graph) const {
   const std::vector<LineTarget> checked = ChooseCheckedTriangles();
   std::vector<Windings> below(checked.size());
@@ -40,7 +34,6 @@ bool QORPolyOverlayWNPropagator::HasWrongWindingNumber(const SpaceGraph& graph) 
           below[line].Add(operand, -met.orientation * GetTriangleFirstWN(met.face, met.triangle, operand));
       });
 
-  std::size_t nbWrong = 0;
   for (std::size_t i = 0; i < checked.size(); ++i) {
     const ProjectedTriangle triangle(checked[i].face, checked[i].triangle);
     if (!triangle.IsMetBy({QORPolyOverlayExactPoint(GetMiddle(checked[i]))}))
@@ -48,11 +41,9 @@ bool QORPolyOverlayWNPropagator::HasWrongWindingNumber(const SpaceGraph& graph) 
     below[i].Add(
         graph.GetNumbers(2 * _sheets.Find(triangle.face, triangle.triangle) + (triangle.orientation > 0)),
         -1);
-    if (below[i].IsZero()) continue;
-    if (IsClearOfOthers(checked[i])) return true;
-    ++nbWrong;
+    if (!below[i].IsZero()) return true;
   }
-  return 2 * nbWrong > checked.size();
+  return false;
 }
 
 /// Of so many triangles in a row the largest is taken.
@@ -79,22 +70,4 @@ std::vector<QORPolyOverlayWNPropagator::LineTarget> QORPolyOverlayWNPropagator::
       nbSeen = 0;
     }
   return checked;
-}
-
-/// Returns false if another triangle comes so near to the middle of this one that they may have changed
-/// places.
-bool QORPolyOverlayWNPropagator::IsClearOfOthers(const LineTarget& target) const {
-  constexpr double Tolerances = 4;
-  const double step = _overlay.GetArithmetic() ? _overlay.GetArithmetic()->GetStep() : 0;
-  const double distance = Tolerances * std::max(_doubt, step);
-  const QORMathPoint middle = GetMiddle(target), point[3] = {middle, middle, middle};
-  QORPolyOverlayTriangleKDTree::Candidates near;
-  if (FAILED(GetTriangleKDTree(_overlay)->FindCandidates(point, distance, -1, near))) return false;
-  return std::ranges::none_of(near.keys, [&](const Triangle& key) {
-    const Face* const other = _overlay.GetFace(key.cellId);
-    if (other == target.face && key.triangle == target.triangle) return false;
-    QORMathPoint p[3];
-    return !other || FAILED(other->mesh->GetTrianglePoints(key.triangle, p[0], p[1], p[2])) ||
-           QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(middle, p) <= distance * distance;
-  });
 }
