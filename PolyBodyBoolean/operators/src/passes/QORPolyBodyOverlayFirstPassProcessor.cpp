@@ -33,6 +33,7 @@ namespace {
 constexpr double ShareAfterRangeSearch = 0.2, ShareAfterDetection = 0.4;
 /// Where triangles touch so many others on the average, they are far smaller than the tolerance. No cut along
 /// such contacts has ever come to an end, and their number grows with the square of that of the triangles.
+/// Without this limit, two balls with edges of a fifth of the tolerance are refused only after a gigabyte.
 constexpr std::size_t ContactsPerTriangle = 32;
 
 }  // namespace
