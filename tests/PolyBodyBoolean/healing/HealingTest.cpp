@@ -62,9 +62,11 @@ Soup CubeWithGaps(double gap, const std::set<int>& sides = {-3, -2, -1, 1, 2, 3}
   return Welded(apart);
 }
 
-/// The unit cube, with its top lifted by the gap and reaching so far beyond the sides.
-Soup CubeWithLid(double gap, double overhang = 0) {
-  Soup apart = Exploded(Cube(0, 0, 0, 1));
+/// The unit cube, with its top lifted by the gap and reaching so far beyond the sides, which are cut into n *
+/// n squares.
+Soup CubeWithLid(double gap, double overhang = 0, int n = 1) {
+  Soup apart = Exploded(GridCube(n));
+  for (QORMathPoint& point : apart.points) point = {point.x / n, point.y / n, point.z / n};
   for (const auto& corners : apart.triangles)
     if (std::ranges::all_of(corners, [&](int corner) { return apart.points[corner].z >= 1; }))
       for (const int corner : corners) {
@@ -646,7 +648,7 @@ TEST_P(Healing, ABridgeClosesALidWithinTheToleranceOnly) {
   Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
   options.SetBuildExternalHullVolumes(true);
   for (const double overhang : {0.0, 0.2})
-    ExpectSolid(Heal(*MakeBody(CubeWithLid(Tolerance / 4, overhang)), options), 1, 2 * Tolerance);
+    ExpectSolid(Heal(*MakeBody(CubeWithLid(Tolerance / 4, overhang, 2)), options), 1, 2 * Tolerance);
   ExpectRefused(*MakeBody(CubeWithLid(10 * Tolerance)), options);
 }
 
@@ -699,6 +701,26 @@ TEST_P(Healing, CracksCloseWithinTheToleranceOnly) {
       else
         ExpectRefused(*body, options);
     }
+}
+
+/// Here both sides of the crack belong to one border, and meet at its ends.
+TEST_P(Healing, ASlitClosesWithinTheToleranceOnly) {
+  constexpr double Tolerance = 0.01;
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  for (const double width : {Tolerance / 4, 10 * Tolerance}) {
+    Soup cube = GridCube(4);
+    const auto middle = std::ranges::find(cube.points, QORMathPoint(2, 2, 4));
+    const int left = static_cast<int>(middle - cube.points.begin()),
+              right = static_cast<int>(cube.points.size());
+    cube.points.emplace_back(2 + width, 2, 4);
+    for (std::size_t t = 0; t < cube.triangles.size(); ++t)
+      if (GetCenter(cube, t).x > 2) std::ranges::replace(cube.triangles[t], left, right);
+    if (width < Tolerance)
+      ExpectSolid(Heal(*MakeBody(cube), options), 64);
+    else
+      ExpectRefused(*MakeBody(cube), options);
+  }
 }
 
 /// The fin at the crack is in the way of both attempts. That without bridges would lose the whole cube.

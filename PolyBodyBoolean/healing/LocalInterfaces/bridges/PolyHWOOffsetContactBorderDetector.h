@@ -66,8 +66,6 @@ class OffsetContactBorderDetector {
 
   // PolyHWOOffsetContactBorderDetector.cpp
   std::vector<PolyOverlay::GapChain> GetClosedChains() const;
-  static void FilterShortCurves(const QORPolyBodyOverlay& overlay, std::vector<PolyOverlay::GapChain>& chains,
-                                double distance);
   HRESULT GetConformalCurves(QORPolyBodyOverlay& overlay, const std::vector<PolyOverlay::GapChain>& chains);
   HRESULT BuildBorderCurves(QORPolyBodyOverlay& overlay, std::vector<QORPolyIndexLinkedList>& curves);
 

@@ -23,9 +23,8 @@ using GapChain = std::vector<GapSegment>;
 
 QORMathPoint GetPosition(const QORPolyBodyOverlay& overlay, const Triangle& triangle, const Place& place);
 
-/// Makes the chains meet in common ends, as far as a few rounds get: places of a sheet that lie within the
-/// distance of each other become one, and segments are split where they cross or pass a place. A chain that
-/// shrinks to nothing is dropped.
+/// Makes the chains meet in common ends: places of a sheet that lie within the distance of each other become
+/// one, and segments are split where they cross or pass a place. A chain that shrinks to nothing is dropped.
 void RoundGapChains(const QORPolyBodyOverlay& overlay, double distance, std::vector<GapChain>& chains);
 
 }  // namespace PolyOverlay

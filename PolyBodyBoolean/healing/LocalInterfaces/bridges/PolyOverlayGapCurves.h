@@ -61,9 +61,8 @@ void growRegion(const QORPolyBodyOverlay& overlay, Region& region, const Barrier
 HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curve, const Barrier& barrier,
                          SideRegions& regions, std::size_t count);
 
-/// The part, by length, of the bars between the region and the rest of its sheets that belongs to the
-/// barrier.
-double getShareOfBorder(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier);
+/// Returns true if all bars between the region and the rest of its sheets belong to the barrier.
+bool isEnclosed(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier);
 
 double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region);
 /// How far the middle of a triangle of one region lies from the other region at most, but no more than the

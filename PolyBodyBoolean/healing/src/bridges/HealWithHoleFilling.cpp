@@ -136,10 +136,8 @@ class HoleGroup {
       }
     }
     // Where a sheet ends in the gap, its bridges may end there too.
-    constexpr double LeastShare = 0.5;
     return (_isOpen || partsTwoSheets) && std::ranges::all_of(_regions, [&](const Region& region) {
-             const double share = getShareOfBorder(_overlay, region, rims);
-             return share == 1 || (share > LeastShare && isOpen(region));
+             return isOpen(region) || isEnclosed(_overlay, region, rims);
            });
   }
 

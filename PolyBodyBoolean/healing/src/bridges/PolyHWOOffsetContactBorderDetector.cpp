@@ -106,7 +106,10 @@ HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double dis
   if (SUCCEEDED(code)) code = BuildOffsetShells(overlay, distance);
   if (FAILED(code)) return code;
   std::vector<GapChain> chains = GetClosedChains();
-  FilterShortCurves(overlay, chains, distance);
+  std::erase_if(chains, [&](const GapChain& chain) {
+    return std::ranges::any_of(
+        chain, [&](const GapSegment& segment) { return AreNeighbours(overlay, segment.triangles); });
+  });
   // Around a gap, few curves pass each triangle. Many come from triangles that cross each other.
   constexpr int MostCurvesPerTriangle = 4;
   if (std::ssize(chains) > MostCurvesPerTriangle * CountFaceTriangles(overlay)) return S_OK;
@@ -146,23 +149,6 @@ std::vector<GapChain> OffsetContactBorderDetector::GetClosedChains() const {
     if (!chain.empty() && point == start.first) chains.push_back(std::move(chain));
   }
   return chains;
-}
-
-void OffsetContactBorderDetector::FilterShortCurves(const QORPolyBodyOverlay& overlay,
-                                                    std::vector<GapChain>& chains, double distance) {
-  constexpr std::size_t LeastPoints = 3;
-  constexpr double LeastSpread = 12;  // in distances
-  std::erase_if(chains, [&](const GapChain& chain) {
-    if (std::any_of(chain.begin(), chain.end(),
-                    [&](const GapSegment& segment) { return AreNeighbours(overlay, segment.triangles); }))
-      return true;
-    const auto getStart = [&](const GapSegment& segment) {
-      return GetPosition(overlay, segment.triangles[0], segment.ends[0][0]);
-    };
-    double spread = 0;
-    for (const GapSegment& segment : chain) spread += getStart(chain[0]).DistanceTo(getStart(segment));
-    return chain.size() < LeastPoints || spread < LeastSpread * distance;
-  });
 }
 
 /// Cuts the chains into their sheets. What is cut on one sheet is tied to what is cut on the other, as a

@@ -18,6 +18,7 @@ using BorderBar = std::pair<int, int>;
 using CrackTriangle = std::array<int, 3>;
 
 /// The way along the border leads round the end of a crack if it is so many times as long as the way across.
+/// Both sides of a slit belong to one border, and so do the two sides of any corner.
 constexpr double LeastDetour = 3;
 
 /// Finds the bars on the other side of a crack.

@@ -188,9 +188,8 @@ void AddCrossings(std::map<Triangle, std::vector<Line>>& lines, GapPlaces& place
   }
 }
 
-/// Returns true if the segment had to be split. A place that only one sheet has there is no reason for a new
-/// one on the other: curves that run along each other on several sheets would hand on theirs for ever.
-bool SplitAtPlaces(const GapSegment& segment, GapPlaces& places, GapChain& pieces) {
+/// A place that only one sheet has there is no reason for a new one on the other.
+void SplitAtPlaces(const GapSegment& segment, GapPlaces& places, GapChain& pieces) {
   std::vector<std::pair<double, Place>> found[2];
   double sameShare = 1;
   for (const int sheet : {0, 1}) {
@@ -213,7 +212,6 @@ bool SplitAtPlaces(const GapSegment& segment, GapPlaces& places, GapChain& piece
     if (piece.ends[0][0] != piece.ends[1][0] || piece.ends[0][1] != piece.ends[1][1]) pieces.push_back(piece);
     for (const int sheet : {0, 1}) piece.ends[0][sheet] = piece.ends[1][sheet];
   }
-  return found[0].size() + found[1].size() > 2;
 }
 
 }  // namespace
@@ -231,22 +229,17 @@ void RoundGapChains(const QORPolyBodyOverlay& overlay, double distance, std::vec
       for (auto& end : segment.ends)
         for (const int sheet : {0, 1}) end[sheet] = places.Snap(segment.triangles[sheet], end[sheet]);
 
-  constexpr int MostRounds = 10;
-  bool isSplit = true;
-  for (int round = 0; isSplit && round < MostRounds; ++round) {
-    std::map<Triangle, std::vector<Line>> lines;
-    for (const GapChain& chain : chains)
-      for (const GapSegment& segment : chain)
-        for (const int sheet : {0, 1})
-          if (segment.ends[0][sheet] != segment.ends[1][sheet])
-            lines[segment.triangles[sheet]].push_back({segment.ends[0][sheet], segment.ends[1][sheet]});
-    AddCrossings(lines, places);
-    isSplit = false;
-    for (GapChain& chain : chains) {
-      GapChain pieces;
-      for (const GapSegment& segment : chain) isSplit |= SplitAtPlaces(segment, places, pieces);
-      chain = std::move(pieces);
-    }
+  std::map<Triangle, std::vector<Line>> lines;
+  for (const GapChain& chain : chains)
+    for (const GapSegment& segment : chain)
+      for (const int sheet : {0, 1})
+        if (segment.ends[0][sheet] != segment.ends[1][sheet])
+          lines[segment.triangles[sheet]].push_back({segment.ends[0][sheet], segment.ends[1][sheet]});
+  AddCrossings(lines, places);
+  for (GapChain& chain : chains) {
+    GapChain pieces;
+    for (const GapSegment& segment : chain) SplitAtPlaces(segment, places, pieces);
+    chain = std::move(pieces);
   }
   std::erase_if(chains, [](const GapChain& chain) { return chain.empty(); });
 }

@@ -194,17 +194,15 @@ HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curv
   return S_OK;
 }
 
-double getShareOfBorder(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier) {
-  double covered = 0, open = 0;
-  for (const Triangle& triangle : region)
-    for (const auto& [a, b, triangles] : GetSides(overlay, triangle)) {
-      if (std::ranges::all_of(triangles,
-                              [&](const OrientedTriangle& other) { return region.contains(other.GetKey()); }))
-        continue;
-      (barrier.contains(std::minmax(a, b)) ? covered : open) +=
-          GetTipHandlePosition(overlay, a).DistanceTo(GetTipHandlePosition(overlay, b));
-    }
-  return open == 0 ? 1 : covered / (covered + open);
+bool isEnclosed(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier) {
+  return std::ranges::all_of(region, [&](const Triangle& triangle) {
+    return std::ranges::all_of(GetSides(overlay, triangle), [&](const Side& side) {
+      return barrier.contains(std::minmax(side.from, side.to)) ||
+             std::ranges::all_of(side.triangles, [&](const OrientedTriangle& other) {
+               return region.contains(other.GetKey());
+             });
+    });
+  });
 }
 
 double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region) {
