@@ -295,8 +295,8 @@ class QORPolyBodyRepair::Impl {
   HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
     const HRESULT code = SewAndFill(operand, _contactTolerance, origins);
     if (FAILED(code) || code == S_OK) return code;
-    // Where pieces lie apart, each has got lids of its own. They are one part if it takes shape when wider
-    // gaps are sewn.
+    // Where pieces lie apart, each has got lids of its own: the loose sides of a box become thin plates. They
+    // are one part if it takes shape when wider gaps are sewn.
     constexpr double WidestGap = 0.005;  // as a share of the size
     QORMathBox box;
     if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))

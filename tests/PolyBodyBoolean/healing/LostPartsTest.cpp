@@ -15,7 +15,9 @@
 #include "QORMathTransformation.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOperandInfo.h"
+#include "QORPolyBodyRepair.h"
 #include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
 #include "RandomCases.h"
 #include "Soup.h"
 
@@ -292,9 +294,14 @@ TEST(LostParts, LooseSidesAreNoPlates) {
         point[axis] += 0.024 * (random / 4294967296.0 - 0.5);
       }
   for (Soup& side : loose) side = Welded(side);
+  const auto body = MakeBody(Together(loose));
   const QORPolyBodyHealingWithOverlayVolumicOptions options;
   QORPolyBodyHealingWithOverlay healing(&options);
-  EXPECT_EQ(healing.Run(*MakeBody(Together(loose)), nullptr, 0), E_FAIL);
+  EXPECT_EQ(healing.Run(*body, nullptr, 0), E_FAIL);
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  hull.SetCanHaveShellInResult(false);
+  EXPECT_EQ(QORPolyBodyRepair(hull).Run(*body, nullptr, nullptr), E_FAIL);
 }
 
 /// Its corners are in one plane but for rounding. With a lid over its border, it would be a thin plate.

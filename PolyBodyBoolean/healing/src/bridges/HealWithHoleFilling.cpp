@@ -212,7 +212,8 @@ class HoleGroup {
     _regions.push_back(std::move(region));
   }
 
-  /// A curve that runs along the bars of another one is split with it.
+  /// Long bars around a gap would make the bridge coarse. A curve that runs along the bars of another one is
+  /// split with it.
   HRESULT refineBoundaries(SplitBars& splits) {
     constexpr double LongestSegment = 1.5;  // in mean lengths
     std::vector<double> limits;
