@@ -67,7 +67,7 @@ ContactOperator<Element, Other>::ContactOperator(QORPolyBodyOverlay& overlay)
       _onDegenerate([](QORPolyBodyOverlay&, const Element&) { return S_OK; }) {
   if constexpr (std::is_same_v<Element, Triangle>)
     _onDegenerate = [this](QORPolyBodyOverlay& owner, const Triangle& triangle) {
-      return AddDegenerateTriangleContacts(owner, triangle, PermanentMode, false);
+      return AddDegenerateTriangleContacts(owner, triangle, PermanentMode);
     };
 }
 

@@ -18,17 +18,6 @@ HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, bool completeFromBa
 /// cleans the meshes, and completes the contacts around these points.
 HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements,
                            QORProgressCallback* progress, QORPolyOverlayDebug* debug);
-/// The same without the cleaning. The list forgets its points.
-HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements,
-                              QORPolyOverlayDebug* debug);
-
-/// Makes the triangles beside each flat one neighbours of each other, in passes, since a cut may make further
-/// flat ones.
-HRESULT FixDegeneratedTriangles(QORPolyBodyOverlay& overlay);
-/// The same for the changed triangles of `listed`, which is used up.
-HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& listed,
-                           Poly::Overlay::ElementsList& elements, bool areAllFlat);
-
 /// Puts triangles back into play that were flat when they left it, have got an area since, because the
 /// tolerant passes have moved their corners, and would leave a hole.
 void RestoreFlatTriangles(QORPolyBodyOverlay& overlay);

@@ -6,7 +6,6 @@
 #include "PolyOverlayCoincidentElements.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
-#include "PolyOverlayFlatTriangles.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
@@ -34,8 +33,6 @@ using PolyOverlay::Triangle;  // Poly has one, too
 using Triangulator = QORPolyOverlayTriangulatorN;
 
 namespace {
-
-constexpr int MostDegeneratePasses = 100;
 
 HRESULT CutAndMerge(QORPolyBodyOverlay& overlay, bool permissiveMerge, QORPolyOverlayDebug* debug) {
   const QORExpRounding nearest;
@@ -114,40 +111,6 @@ HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, ElementsList& elements, 
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
   if (SUCCEEDED(code)) code = CompleteAroundRecordedPoints(overlay, elements);
   return Finish(overlay, code, progress);
-}
-
-HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, ElementsList& elements,
-                              QORPolyOverlayDebug* debug) {
-  const HRESULT code = CutAndMerge(overlay, /*permissiveMerge=*/true, debug);
-  return FAILED(code) ? code : CompleteAroundRecordedPoints(overlay, elements);
-}
-
-HRESULT FixDegeneratedTriangles(QORPolyBodyOverlay& overlay) {
-  ElementsList listed(overlay), elements(overlay);
-  elements.recordsPoints = true;
-  const HRESULT code = FindDegeneratedTriangles(overlay, listed.changedTriangles);
-  return FAILED(code) ? code : FixListedTriangles(overlay, listed, elements, /*areAllFlat=*/true);
-}
-
-HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, ElementsList& listed, ElementsList& elements,
-                           bool areAllFlat) {
-  for (int pass = 0; pass < MostDegeneratePasses; ++pass) {
-    KeySet<Triangle> flat;
-    for (const Triangle& key : listed.changedTriangles)
-      if (!IsTriangleForced(overlay, key) &&
-          ((areAllFlat && pass == 0) || IsTriangleDegenerated(overlay.GetFace(key.cellId), key.triangle)))
-        flat.Insert(key);
-    listed.Clear();
-    if (flat.IsEmpty()) return S_OK;
-
-    HRESULT code = overlay.UpgradeContactsAsPermanent({});
-    if (SUCCEEDED(code))
-      code = AddDegenerateTrianglesContacts(overlay, flat, /*snap=*/false, /*checkOrbit=*/true,
-                                            /*areAllFlat=*/true);
-    if (FAILED(code) || overlay.AreAllPointsConformal()) return code;
-    if (code = ConformAroundElements(overlay, elements, nullptr); FAILED(code)) return code;
-  }
-  return E_FAIL;
 }
 
 void RestoreFlatTriangles(QORPolyBodyOverlay& overlay) {

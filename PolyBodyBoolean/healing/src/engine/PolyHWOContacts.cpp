@@ -117,7 +117,7 @@ HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDet
     HRESULT code = FillGeometryRecord(overlay, keys[side], geometry);
     if (SUCCEEDED(code)) code = detector.SetSide(side, geometry);
     if (code == S_FALSE && !IsTriangleOneSided(overlay, keys[side]))
-      return AddDegenerateTriangleContacts(overlay, keys[side], /*snap=*/false, /*checkOrbit=*/false);
+      return AddDegenerateTriangleContacts(overlay, keys[side], /*snap=*/false);
     if (code != S_OK) return code;
   }
   ContactRecord record;

@@ -153,11 +153,6 @@ HRESULT HealingRun::BasicContacts(int stage, QORProgressCallback* progress) {
       code = MakeHWOOverlayConformal(overlay, /*completeFromBars=*/true, share(90, 100).get(), _debug.get());
   }
 
-  if (SUCCEEDED(code)) {
-    ElementsList listed(overlay);
-    listed.changedTriangles = _elements->changedTriangles;
-    code = FixListedTriangles(overlay, listed, *_elements, /*areAllFlat=*/false);
-  }
   if (SUCCEEDED(code))
     code = cutsOnce ? CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches)
                     : AbsorbCoincidentTriangles(overlay);
@@ -233,7 +228,6 @@ HRESULT HealingRun::ExactContacts(QORProgressCallback* progress) {
     return ReportDone(progress, AddNonManifoldElements(*_overlay));
   const auto cut = _findings.crossesByRounding ? std::make_unique<ElementsList>(*_overlay) : nullptr;
   HRESULT code = _closesCracks ? CloseCracks(*_overlay, _options->GetOverlayingTolerance()) : S_OK;
-  if (SUCCEEDED(code)) code = FixDegeneratedTriangles(*_overlay);
   // Faces may have bars in common without an edge there, which are found from the tips at their ends.
   for (const QORPolyOverlayOperand* operand : _overlay->GetOperands())
     for (const QORPolyOverlayVertex* vertex : operand->vertices)

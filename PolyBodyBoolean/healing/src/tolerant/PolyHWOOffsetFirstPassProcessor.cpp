@@ -36,7 +36,7 @@ namespace {
 constexpr unsigned Seed = PassTracker::InContact | PassTracker::DoublyDisturbed;
 
 HRESULT RegisterFlatTriangle(QORPolyBodyOverlay& overlay, const Key& triangle) {
-  return AddDegenerateTriangleContacts(overlay, triangle, /*permanent=*/true, false);
+  return AddDegenerateTriangleContacts(overlay, triangle, /*snap=*/true);
 }
 
 }  // namespace

@@ -8,14 +8,7 @@
 namespace PolyOverlay {
 
 /// Marks the triangle as flat, and joins the corners that coincide, or the middle corner and the long side,
-/// with the segments that follow. With `snap` the contacts are made between tips at once. With `checkOrbit` a
-/// triangle whose long side lies on an edge of the caller's body or on a free border is forced out of play
-/// instead.
-HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangle& triangle, bool snap,
-                                      bool checkOrbit);
-/// The same for those triangles of the set that are flat; `areAllFlat` spares the test. S_FALSE for an empty
-/// set.
-HRESULT AddDegenerateTrianglesContacts(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
-                                       bool snap, bool checkOrbit, bool areAllFlat);
+/// with the segments that follow. With `snap` the contacts are made between tips at once.
+HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangle& triangle, bool snap);
 
 }  // namespace PolyOverlay

@@ -4,11 +4,8 @@
 #include <utility>
 
 #include "PolyOverlayCoordinates.h"
-#include "PolyOverlayDegenerateElements.h"
-#include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeyQueries.h"
-#include "PolyOverlayOrientedTriangle.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayEdge.h"
@@ -25,7 +22,7 @@ class FlatTriangle {
     for (int i = 0; i < 3; ++i) _corners[i] = {vertices[i], face->GetOrAddTip(vertices[i])};
   }
 
-  HRESULT AddContacts(int triangle, bool checkOrbit) {
+  HRESULT AddContacts() {
     if (!_corners[0].tip || !_corners[1].tip || !_corners[2].tip) return E_FAIL;
     const auto differs = [&](int axis) {
       return Along(0, axis) != Along(1, axis) || Along(0, axis) != Along(2, axis);
@@ -38,10 +35,6 @@ class FlatTriangle {
 
     if (Along(Middle, axis) == Along(Low, axis)) return AddNeedleContacts(Low, High);
     if (Along(Middle, axis) == Along(High, axis)) return AddNeedleContacts(High, Low);
-    if (checkOrbit && !IsInsideSurface(GetSide(Low, High))) {
-      SetTriangleForced(_face, triangle);
-      return S_OK;
-    }
     return AddCapContacts((Along(High, axis) - Along(Middle, axis)) / (Along(High, axis) - Along(Low, axis)));
   }
 
@@ -55,14 +48,6 @@ class FlatTriangle {
   double Along(int corner, int axis) const { return _corners[corner].tip->position[axis]; }
   QORPolyOverlayBar* GetSide(int from, int to) const {
     return GetOrCreateBarOfVertexPair(_face, _corners[from].vertex, _corners[to].vertex);
-  }
-
-  static bool IsInsideSurface(QORPolyOverlayBar* bar) {
-    if (bar->cell->AsEdge() && bar->cell->origin) return false;
-    const EdgeOrbit orbit(bar);
-    return std::count_if(orbit.begin(), orbit.end(), [](const OrientedTriangle& around) {
-             return !IsTriangleForced(around.face, around.triangle);
-           }) >= 2;
   }
 
   HRESULT JoinAllCorners() {
@@ -119,23 +104,12 @@ class FlatTriangle {
 
 }  // namespace
 
-HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangle& key, bool snap,
-                                      bool checkOrbit) {
+HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangle& key, bool snap) {
   QORPolyOverlayFace* face = overlay.GetFace(key.cellId);
   int vertices[3];
   if (!face || FAILED(GetTriangleVertices(face, key.triangle, vertices))) return E_FAIL;
   SetTriangleSided(face, key.triangle);
-  return FlatTriangle(overlay, face, vertices, snap).AddContacts(key.triangle, checkOrbit);
-}
-
-HRESULT AddDegenerateTrianglesContacts(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
-                                       bool snap, bool checkOrbit, bool areAllFlat) {
-  for (const Triangle& key : triangles) {
-    QORPolyOverlayFace* face = overlay.GetFace(key.cellId);
-    if (face && !areAllFlat && !IsTriangleDegenerated(face, key.triangle)) continue;
-    if (FAILED(AddDegenerateTriangleContacts(overlay, key, snap, checkOrbit))) return E_FAIL;
-  }
-  return triangles.IsEmpty() ? S_FALSE : S_OK;
+  return FlatTriangle(overlay, face, vertices, snap).AddContacts();
 }
 
 }  // namespace PolyOverlay
