@@ -133,14 +133,10 @@ HRESULT HealingRun::BasicContacts(int stage, QORProgressCallback* progress) {
   if (searches && !(stage & Front::SelfIntersections))
     code = AddContactsFromSelfIntersectionChecker(overlay, SelfIntersectionObserver::Intersections,
                                                   share(0, 40).get(), _debug.get());
-  // Rounding leaves few new contacts after a cut. Where there are more than before it, cuts breed cuts.
-  constexpr std::size_t LeastLimit = 2000;
-  const std::size_t mostContacts = std::max<std::size_t>(LeastLimit, overlay.GetNbPoints());
   if (searches && SUCCEEDED(code) && overlay.GetNbPoints() > 0) {
     code =
         MakeHWOOverlayConformal(overlay, /*completeFromBars=*/!cutsOnce, share(40, 50).get(), _debug.get());
-    constexpr int MostGrowth = 4;  // twice as much as in any cut that came to an end
-    _findings.isTangled = code == E_FAIL && overlay.GetNbPoints() > MostGrowth * mostContacts;
+    _findings.isTangled = code == E_FAIL;
     if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
   }
   if (SUCCEEDED(code) && !(stage & Front::NonManifoldElements)) code = AddNonManifoldElements(overlay);
@@ -148,7 +144,7 @@ HRESULT HealingRun::BasicContacts(int stage, QORProgressCallback* progress) {
   // Only what the first cut has changed can have new contacts.
   if (searches && SUCCEEDED(code) && !cutsOnce && !(stage & Front::MeshIntersections) &&
       !_elements->changedTriangles.IsEmpty()) {
-    code = AddContactsIntersection(overlay, _elements->changedTriangles, share(50, 90).get(), mostContacts);
+    code = AddContactsIntersection(overlay, _elements->changedTriangles, share(50, 90).get());
     if (SUCCEEDED(code))
       code = MakeHWOOverlayConformal(overlay, /*completeFromBars=*/true, share(90, 100).get(), _debug.get());
   }

@@ -156,7 +156,8 @@ Impl::RunPtr Impl::CloseCracks(RunPtr bridged) {
   if (hasFailed) bridged.reset();
   RunPtr closed = Attempt(MakeAttempt(_options, /*closesCracks=*/true));
   // Patches that were torn off and overlap may cross so flatly that the rounding of each cut makes new
-  // contacts. The exact cut comes to an end there. If it was not rounding, that cut would be as large.
+  // contacts. The exact cut comes to an end there. Where already the first cut was too large, as for a
+  // hundred triangles that all cross in the middle, it would take minutes.
   if (closed->GetCode() == E_FAIL && hasFailed && !closed->GetFindings().isTangled) {
     closed.reset();
     closed = Attempt(
