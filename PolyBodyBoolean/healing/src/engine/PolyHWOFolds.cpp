@@ -19,9 +19,6 @@ namespace {
 using Distance = QORPolyMathGeoDistanceUtil;
 using Corners = std::array<QORMathPoint, 3>;
 
-/// A place within this share of a segment, in squares, counts as the segment's start.
-constexpr double SquareShareOfStart = 1e-20;
-
 /// Returns the way from `origin` to `point` without the part that runs along the direction.
 QORMathVector GetPerpendicular(const QORMathPoint& origin, const QORMathVector& direction,
                                const QORMathPoint& point) {
@@ -36,10 +33,8 @@ bool IsFoldedAlongEdge(const Corners& a, const Corners& b, double square) {
   const QORMathVector edge = a[1] - a[0];
   if (GetPerpendicular(a[0], edge, a[2]) * GetPerpendicular(a[0], edge, b[2]) < 0) return false;
   // They also lie on each other where their sides, which leave the edge from different ends, cross.
-  const auto meetsOther = [&](const Corners& own, const Corners& other) {
-    Distance::Points at;
-    return Distance::SqDistanceMin_SegmentSegment({own[0], own[2]}, {other[1], other[2]}, &at) <= square &&
-           at.first.SquareDistanceTo(own[0]) > SquareShareOfStart * own[2].SquareDistanceTo(own[0]);
+  const auto meetsOther = [square](const Corners& own, const Corners& other) {
+    return Distance::SqDistanceMin_SegmentSegment({own[0], own[2]}, {other[1], other[2]}, nullptr) <= square;
   };
   return meetsOther(a, b) || meetsOther(b, a) ||
          Distance::SqDistanceMin_PointTriangle(a[2], b.data()) <= square ||
