@@ -22,8 +22,6 @@ using PositionProvider = std::function<HRESULT(const PolyOverlay::Triangle&, con
 class TriangleOffsetTetrahedra {
  public:
   using Tetrahedron = std::array<QORMathPoint, 4>;
-  /// The lower corners, then the upper ones.
-  using Corners = std::array<QORMathPoint, 6>;
 
   /// The prism reaches `distance` to both sides, or with a sign only along (+1) or against (-1) the
   /// triangle's normal; to the other side then half the resolution. Without a provider the corners have the
@@ -37,7 +35,6 @@ class TriangleOffsetTetrahedra {
   bool IsSelfIntersecting(const QORPolyExactArithmetic& exact) const;
 
  private:
-  Corners _corners;
   /// The last corner of each lies on the positive side of the first three.
   std::array<Tetrahedron, 3> _tetrahedra;
 };

@@ -14,7 +14,6 @@ namespace Poly::HWO {
 using namespace PolyOverlay;
 using PolyOverlay::Triangle;  // Poly has one, too
 using Tetrahedron = TriangleOffsetTetrahedra::Tetrahedron;
-using Corners = TriangleOffsetTetrahedra::Corners;
 
 namespace {
 
@@ -52,41 +51,6 @@ bool SeparateByEdgePlanes(const QORPolyExactArithmetic& exact, const Tetrahedron
   return false;
 }
 
-/// Returns true if a plane through one or two corners that both prisms have keeps all other corners clearly
-/// apart. So it is for most pairs of triangles in two fans that lie on each other with their hubs, and then
-/// nothing needs exact arithmetic.
-bool MeetInSharedCornersOnly(const Corners& a, const Corners& b) {
-  constexpr double Clear = 1e-9;  // far beyond rounding, as a share of the distance from the plane's point
-  QORMathPoint shared[2];
-  int nbShared = 0;
-  for (const QORMathPoint& corner : a)
-    if (std::find(b.begin(), b.end(), corner) != b.end()) {
-      if (nbShared == 2) return false;
-      shared[nbShared++] = corner;
-    }
-  if (nbShared == 0) return false;
-
-  const auto getDirection = [&](const Corners& corners) {
-    QORMathVector sum;
-    for (const QORMathPoint& corner : corners) sum += corner - shared[0];
-    return sum.Normalized();
-  };
-  QORMathVector across = getDirection(b) - getDirection(a);
-  if (nbShared == 2) {
-    const QORMathVector axis = (shared[1] - shared[0]).Normalized();
-    across -= (across * axis) * axis;
-  }
-  across = across.Normalized();
-  const auto isBeyond = [&](const Corners& corners, double side) {
-    return std::ranges::all_of(corners, [&](const QORMathPoint& corner) {
-      const QORMathVector way = corner - shared[0];
-      return corner == shared[0] || (nbShared == 2 && corner == shared[1]) ||
-             side * (way * across) > Clear * way.Norm();
-    });
-  };
-  return isBeyond(a, -1) && isBeyond(b, 1);
-}
-
 bool Overlap(const QORPolyExactArithmetic& exact, const Tetrahedron& a, const Tetrahedron& b) {
   return !SeparateByFacePlanes(exact, a, b) && !SeparateByFacePlanes(exact, b, a) &&
          !SeparateByEdgePlanes(exact, a, b);
@@ -109,7 +73,7 @@ TriangleOffsetTetrahedra::TriangleOffsetTetrahedra(const QORPolyBodyOverlay& ove
   // On the side that does not count, the prism still reaches over what lies on the triangle itself.
   const double least = std::min(distance, overlay.GetOptions().GetGMResolution() / 2);
   const double below = sign > 0 ? least : distance, above = sign < 0 ? least : distance;
-  Corners& corners = _corners;
+  QORMathPoint corners[6];  // the lower ones, then the upper ones
   const QORMathVector up = (positions[1] - positions[0]) ^ (positions[2] - positions[0]);
   for (int i = 0; i < 3; ++i) {
     const QORMathVector normal = up * normals[i] < 0 ? -normals[i] : normals[i];
@@ -127,7 +91,6 @@ TriangleOffsetTetrahedra::TriangleOffsetTetrahedra(const QORPolyBodyOverlay& ove
 
 bool TriangleOffsetTetrahedra::HasIntersectionWith(const QORPolyExactArithmetic& exact,
                                                    const TriangleOffsetTetrahedra& other) const {
-  if (MeetInSharedCornersOnly(_corners, other._corners)) return false;
   for (const Tetrahedron& a : _tetrahedra)
     for (const Tetrahedron& b : other._tetrahedra)
       if (Overlap(exact, a, b)) return true;
