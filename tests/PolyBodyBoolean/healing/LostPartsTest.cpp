@@ -224,11 +224,13 @@ TEST(LostParts, AFilledBoreIsTold) {
   Heal(block, MakeOptions(Options::ContactExactConformity, 0), S_FALSE);
 }
 
-/// The wall is thinner than the tolerance, which leaves nothing of it. What it enclosed is no solid.
-TEST(LostParts, AThinShellIsNotFilled) {
-  const Soup shell =
-      Together({Box({0, 0, 0}, {10, 10, 10}), Reversed(Box({0.01, 0.01, 0.01}, {9.99, 9.99, 9.99}))});
-  Heal(shell, MakeOptions(Options::ContactIterativeOffsetFilter, 0.02), E_FAIL);
+/// The tolerance leaves nothing of walls and plates that are thinner. What such a wall enclosed is no solid,
+/// and a plate that sticks out of a solid is not dropped like a fold of its surface.
+TEST(LostParts, WhatIsThinnerThanTheToleranceIsNotLeftOutInSilence) {
+  const Soup block = Box({0, 0, 0}, {10, 10, 10});
+  for (const Soup& thin :
+       {Reversed(Box({0.01, 0.01, 0.01}, {9.99, 9.99, 9.99})), Box({9, 3, 3}, {15, 6, 3.01})})
+    Heal(Together({block, thin}), MakeOptions(Options::ContactIterativeOffsetFilter, 0.02), E_FAIL);
 }
 
 /// The sides of the inner cell look inwards, like those of a cavity, but a volume lies on both sides of them.
@@ -513,7 +515,7 @@ TEST(LostParts, ACrumbIsNoLoss) {
 TEST(LostParts, ARingAndItsRoundedCopyGetNoLids) {
   constexpr double Step = 1e-3;
   const auto round = [](double value) { return Step * std::round(value / Step); };
-  for (const auto& [sides, tolerance] : {std::pair(3, 0.2 * Step), {6, 0.2 * Step}, {8, 0.4 * Step}}) {
+  for (const auto& [sides, tolerance] : {std::pair(3, 0.2 * Step), {6, 0.2 * Step}, {8, 0.2 * Step}}) {
     const Soup ring = Torus({0, 0, 0}, 2, 0.7, sides, 3);
     Soup copy = ring;
     for (QORMathPoint& point : copy.points) point = {round(point.x), round(point.y), round(point.z)};

@@ -139,6 +139,8 @@ bool GetUniqueTriangle(const QORPolyBodyOverlay& overlay, const Tip& a, const Ti
 }
 
 bool IsFoldedSliver(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
+  // Where a solid and its rounded copy lie about the tolerance apart, such folds are up to two tolerances
+  // wide. Wider ones may be plates whose sides the tolerance has joined.
   constexpr double WidthOfTolerance = 4;
   Tip corners[3];
   FiliationList sheets;
