@@ -21,10 +21,11 @@ using PolyOverlay::Triangle;  // Poly has one, too
 
 namespace {
 
-/// A normal grows to at most the inverse of this, and a move outwards to at most that factor.
+/// At the spikes of a body and the sharp corners of a sheet, a normal grows to at most the inverse of the
+/// one, and a move outwards to at most the other factor, so that no offset shoots far out there.
 constexpr double SmallestCosine = 0.2, LongestMitre = 3;
-/// Two borders whose outward directions add up to less than the root of this are a slit, and give no
-/// direction.
+/// Two borders whose outward directions add up to less than the root of this are the sides of a needle or of
+/// a slit, and give no direction.
 constexpr double SmallestSquareSum = 1e-4;
 
 /// A triangle at a tip.
