@@ -217,6 +217,7 @@ void ComputeEdgeSideInfo(const QORPolyOverlayEdge& edge, const OverlapContactGeo
   measure.squareExtent = 0;
   for (const QORPolyBodyCellContact::CurveGeo& curve : geometry.Curves)
     ForEachChord(geometry, curve, [&](const ContactPoint& a, const ContactPoint& b) {
+      // On an edge that is covered from end to end, only the places between count.
       constexpr int NbSamples = 6;
       const QORMathPoint from = a.GetPosition(), to = b.GetPosition();
       covered += from.DistanceTo(to);

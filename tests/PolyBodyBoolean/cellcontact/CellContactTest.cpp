@@ -85,17 +85,20 @@ TEST(CellContact, OptionsSayWhichCellsAndContactsAreReported) {
 }
 
 TEST(CellContact, AnEdgeThatIsCoveredInPiecesIsCoveredWholly) {
-  ContactScene scene = MakeStack(0, 0);
-  scene.options.SetCellType(Options::Edges);
-  CellContacts contacts;
-  ASSERT_EQ(scene.Compute(contacts), S_OK);
-  ASSERT_EQ(Summarise(contacts), Summary(4, {1, 1, 1000, 1000}));
-  for (const CellContact& contact : contacts)
-    for (const int side : {0, 1}) {
-      ASSERT_EQ(contact.Geos[side].Curves.size(), 1u);
-      EXPECT_EQ(contact.Geos[side].Curves[0].Indices.size(), 5u);
-      EXPECT_FALSE(contact.Infos[side].BelowTolerance);
-    }
+  for (const bool isInPieces : {true, false}) {
+    ContactScene scene = MakeStack(0, 0);
+    if (!isInPieces) scene.bodies[1] = MakeSolid(Box({0, 0, 1}, {1, 1, 2}));
+    scene.options.SetCellType(Options::Edges);
+    CellContacts contacts;
+    ASSERT_EQ(scene.Compute(contacts), S_OK);
+    ASSERT_EQ(Summarise(contacts), Summary(4, {1, 1, 1000, 1000}));
+    for (const CellContact& contact : contacts)
+      for (const int side : {0, 1}) {
+        ASSERT_EQ(contact.Geos[side].Curves.size(), 1u);
+        EXPECT_EQ(contact.Geos[side].Curves[0].Indices.size(), isInPieces ? 5u : 2u);
+        EXPECT_FALSE(contact.Infos[side].BelowTolerance);
+      }
+  }
 }
 
 TEST(CellContact, CurvesAreWhereCellsTouchAlongALine) {
