@@ -34,7 +34,8 @@ namespace Poly::FPOffset {
 // How many crossings lie on a triangle, as seen from a crossing.
 /// Up to there all crossings are cut at once. Beyond, it takes far less time to find those that are covered.
 constexpr double WorthJudging = 10;
-/// Beyond that, cutting them would take too long.
+/// Beyond that, cutting them would take too long: 14 s for a regular ring whose hole closes. With a shake it
+/// takes less than one.
 constexpr double Dense = 50;
 
 /// Hands labels and sources on to the pieces of triangles and to new vertices.
@@ -143,8 +144,10 @@ QORPolyOverlayFace& BlockOffset::GetOffsetFace() const { return *_overlay->GetOp
 
 /// Spares the search for all crossings, where that would take minutes.
 void BlockOffset::RemoveCoveredTriangles() {
-  constexpr double Most = 2.5e7;              // at some 150 bytes each, which makes 4 GB
-  constexpr double SmallestCube = 1.0 / 256;  // of the distance
+  constexpr double Most = 2.5e7;  // at some 150 bytes each, which makes 4 GB
+  // Of the distance. With no limit, a hollowed part that grows by a tenth of its size takes three times as
+  // long.
+  constexpr double SmallestCube = 1.0 / 256;
   CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
   if (estimate.count >= _manyCrossings && estimate.density >= Dense) {
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());

@@ -61,9 +61,9 @@ struct Square {
 /// One triangle with all that cross it.
 ///
 /// Most crossings lie deep inside, and are judged many at once: a square is covered if it stays so even where
-/// a way crosses all segments there that take something away. Other squares are cut into quarters, until few
-/// segments are left in each. Long segments side by side, as on a needle, lie together in very many squares.
-/// Once the squares have cost as much as a comparison of all segments with each other, that is made instead.
+/// a way crosses all segments there that take something away. Other squares are cut into quarters, down to a
+/// limit. Long segments side by side, as on a needle, lie together in very many squares. Once the squares
+/// have cost as much as a comparison of all segments with each other, that is made instead.
 class CoveredContacts::Plane {
  public:
   Plane(const CoveredContacts& owner, int triangle)
@@ -161,12 +161,12 @@ class CoveredContacts::Plane {
 
   /// Judges what the segments in the range do in the square. They are all that come near it.
   void Judge(const Square& square, const Known& known, Range range, int depth) {
-    constexpr int Few = 8;       // which are soon compared with each other
-    constexpr int Deepest = 12;  // such squares are a 4,096th as wide as the triangle
+    // Squares around a free crossing are never covered. The last ones are a 4,096th as wide as the triangle.
+    constexpr int Deepest = 12;
     const auto isOpen = [this](int i) { return _segments[i].isCovered; };
     const auto first = _listed.begin() + range.first, end = _listed.begin() + range.end;
     if (_looksLeft < 0 || std::none_of(first, end, isOpen) || StaysCovered(known, range)) return;
-    if (range.end - range.first <= Few || depth == Deepest) return JudgeOneByOne(square, known, range, range);
+    if (depth == Deepest) return JudgeOneByOne(square, known, range, range);
     _looksLeft -= range.end - range.first;
     for (const Square& quarter : square.GetQuarters()) {
       // Without branches, which would often be guessed wrong.

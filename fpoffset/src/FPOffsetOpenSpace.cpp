@@ -115,8 +115,9 @@ class OpenSpace::Search {
  private:
   /// Judges a cube near which the triangles come that are listed from `first` on.
   void Judge(const Cube& cube, const Known& known, std::size_t first, int depth) {
-    constexpr std::size_t Few = 8;  // which are soon compared with each other
-    constexpr int TaskDepth = 3;    // at most 512 parts, for any number of threads
+    // With none, the cubes along the surface of a hollowed part that grows take more than 4 GB.
+    constexpr std::size_t Few = 8;
+    constexpr int TaskDepth = 3;  // at most 512 parts, for any number of threads
     const std::size_t end = _listed.size();
     if (StaysCovered(known, first)) return;
     if (end - first <= Few || cube.size < 2 * _smallest) return Open(cube, known, first);
@@ -213,8 +214,7 @@ OpenSpace::OpenSpace(const BlockMesh& mesh, WindingPair outside, double smallest
 
   all.cube = {box.GetLow(), size};
   all.known = {box.GetLow() - diagonal, outside};
-  constexpr double Deepest = 1e-6;  // of the whole
-  smallest = std::max(smallest, Deepest * size);
+  smallest = std::max(smallest, _noise);  // where nothing moves, it may be 0
 
   std::vector<Search::Task> tasks;
   std::deque<Search> searches;
