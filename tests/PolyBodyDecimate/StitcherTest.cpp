@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "Holes.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyStitcher.h"
 #include "QORPolyLine.h"
@@ -252,6 +253,21 @@ TEST(Stitcher, SolidsWithCommonWallsTurnByThemselves) {
       EXPECT_NEAR(test::Volume(StitchAtOnce(soup)), 3, 1e-12) << turned << ", twice: " << t;
       soup.triangles.pop_back();
     }
+  }
+}
+
+/// None, one or both of two plates are inside out, and their triangles stand in any order.
+TEST(Stitcher, PlatesWithACommonWallNeedNoOrder) {
+  test::Random random(6);
+  Soup plate = test::GridCube(2);
+  for (QORMathPoint& point : plate.points) point.x = std::min(point.x, 1.0);
+  const Soup other = test::Moved(plate, QORMathTransformation(QORMathVector(1, 0, 0)));
+  for (int round = 0; round < test::Cases(90); ++round) {
+    const Soup plates = test::Together(
+        {round % 3 == 2 ? test::Reversed(plate) : plate, round % 3 > 0 ? test::Reversed(other) : other});
+    QORPolyBodyStitcher stitcher;
+    stitcher.AddPolyBody(*test::MakeBody(test::Shuffled(test::Welded(plates), random)));
+    EXPECT_NEAR(test::Volume(test::ToSoup(*stitcher.Run())), 8, 1e-12) << round;
   }
 }
 

@@ -254,8 +254,9 @@ void GraphStitcher::TurnOutwards(Graph& graph) const {
   std::vector<std::array<QORMathPoint, 3>> triangles;
   for (const Facet& facet : facets) triangles.push_back(facet.corners);
   const std::vector<char> isTurned = Poly::FindTurnedTriangles(triangles, /*doubtsOpen=*/true);
+  // Their common wall may count as a flat shell of its own, which is never inside out.
   std::vector<char> isSheetTurned(sheets.Size());
-  for (std::size_t i = 0; i < facets.size(); ++i) isSheetTurned[facets[i].sheet] = isTurned[i];
+  for (std::size_t i = 0; i < facets.size(); ++i) isSheetTurned[facets[i].sheet] |= isTurned[i];
   QORSetOfInt bars;
   for (const int bar : Bars(graph))
     if (isSheetTurned[sheets.Find(bar)]) bars.Insert(bar);

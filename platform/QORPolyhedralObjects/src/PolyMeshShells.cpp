@@ -67,6 +67,9 @@ void ForEachOpenBar(const BarTriangles& bars, const std::vector<int>& pieceOf, c
       else
         known->second += side.isForward ? 1 : -1;
     }
+    // Where one of two solids is inside out, their common wall is there twice. In this order the same copies
+    // and pieces meet all around it, wherever its triangles stand in the list.
+    std::ranges::sort(sums);
     int openSum = 0;
     for (auto next = sums.begin(); next != sums.end(); openSum += next++->second) {
       const auto closes = [&](const auto& sum) { return openSum * sum.second < 0; };

@@ -42,8 +42,11 @@ TEST(MeshShells, SolidsLookOutwardsAndCavitiesIntoThem) {
       {"thin turned pin through a wall", {block, Reversed(Box({0.5, 1, 1}, {5, 1.01, 1.01}))}, 64 + 0.00045},
       {"turned solid that reaches into another one", {block, Reversed(Box({3, 3, 3}, {6, 6, 6}))}, 64 + 27},
       {"turned solid with a common wall", {block, Reversed(Box({4, 0, 0}, {8, 4, 4}))}, 64 + 64}};
-  for (const auto& [name, shells, volume] : cases) {
+  test::Random random(0);
+  for (int i = 0; i < 5 * std::ssize(cases); ++i) {
+    const auto& [name, shells, volume] = cases[i / 5];
     test::Soup soup = test::Together(shells);
+    if (i % 5 > 0) soup = test::Shuffled(soup, random);
     std::vector<std::array<QORMathPoint, 3>> triangles;
     for (std::size_t t = 0; t < soup.triangles.size(); ++t)
       triangles.push_back({soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2)});

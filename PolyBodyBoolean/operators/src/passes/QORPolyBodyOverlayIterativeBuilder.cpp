@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
-#include <utility>
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactCondition.h"
 #include "PolyOverlayContactOperator.h"
@@ -40,7 +40,8 @@ namespace {
 /// 17. Where a cut undoes what a merge has done, and the other way round, they would go on for ever.
 constexpr int PassLimit = 30;
 /// Cuts multiply when the first search after one finds more than this share of the points that there were, or
-/// more pairs that touch than there were points, and that many more.
+/// more pairs that touch than there were points, and that many more. So they do when a later search finds
+/// more than half as much as the one before.
 constexpr double ShareOfNewPoints = 0.2;
 constexpr std::size_t MarginOfPairs = 50;
 /// In tolerances: thinner triangles go, or a part and its copy that lies flush with it would cut each other
