@@ -70,10 +70,10 @@ class QOR_EXPORT QORPolyBodyMeshCurveOptimizer {
   /// surface that a curve names for its side. Curves may cross and touch each other and themselves, and run
   /// along each other. Neighbours on a curve are joined by the shortest way over the mesh, which is then
   /// moved as near to the curve's canonics as they are; if they lie far apart, that may run round the other
-  /// side of a hole or a hill. Stretches that only lead somewhere and back are left out. The border of an
-  /// open mesh gets no edges: for these, run `QORPolyBodyBoundingEdgesCreator`. The former body is not
-  /// changed. After a failure the pointer stays. S_FALSE, and a body without edges, when no curve parts the
-  /// mesh.
+  /// side of a hole or a hill. Stretches that only lead somewhere and back are left out, also where another
+  /// curve ends on them. The border of an open mesh gets no edges: for these, run
+  /// `QORPolyBodyBoundingEdgesCreator`. The former body is not changed. After a failure the pointer stays.
+  /// S_FALSE, and a body without edges, when no curve parts the mesh.
   HRESULT PostProc(zul::SharedPtr<QORPolyBody>& body) const;
 
   /// The share of the points at which a curve turns by at most 45 degrees; not a number when there is none.
