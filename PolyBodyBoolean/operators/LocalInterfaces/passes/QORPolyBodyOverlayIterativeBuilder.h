@@ -92,7 +92,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   QORPolyBodyOverlay& _overlay;
   double _overlayingTolerance;
   double _resolution;
-  bool _doCutsMultiply = false;  ///< taken from what the searches after a cut have found
+  bool _doCutsMultiply = false;  ///< Some search has found over half of what the one before had.
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   bool _hasFinishedFirstPass = false;

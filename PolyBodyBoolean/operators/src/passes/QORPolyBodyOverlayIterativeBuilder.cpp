@@ -39,11 +39,6 @@ namespace {
 /// Most runs end after one or two passes. Half a dozen detailed parts that are combined in one run can take
 /// 17. Where a cut undoes what a merge has done, and the other way round, they would go on for ever.
 constexpr int PassLimit = 30;
-/// Cuts multiply when the first search after one finds more than this share of the points that there were, or
-/// more pairs that touch than there were points, and that many more. So they do when a later search finds
-/// more than half as much as the one before.
-constexpr double ShareOfNewPoints = 0.2;
-constexpr std::size_t MarginOfPairs = 50;
 /// In tolerances: thinner triangles go, or a part and its copy that lies flush with it would cut each other
 /// for ever. Points that were cut along one line, or have met in the same two planes, leave such triangles
 /// between them: planes count as meeting that miss a place by a hundredth of the tolerance, on either side.
@@ -63,12 +58,6 @@ constexpr double ProgressAfterTies = 20, FirstPassProgress = 60, ProgressAtConve
 
 HRESULT Report(QORProgressCallback* progress, double percent) {
   return progress && !progress->SetProgress(percent, FullProgress) ? E_ABORT : S_OK;
-}
-
-HRESULT SetUpDetector(QORPolyOverlayContactDetector& detector, double tolerance) {
-  detector.SetTolerance(tolerance);
-  detector.ComputeOrientation = false;
-  return S_OK;
 }
 
 }  // namespace
@@ -182,7 +171,6 @@ HRESULT Builder::Converge() {
     const std::int64_t nbFound = _overlay.GetNbPoints() - nbPoints;
     mostToFind -= nbFound;
     if (mostToFind < 0) return GiveUp("all searches together have found too much");
-    if (_passCount == 1) _doCutsMultiply |= nbFound > ShareOfNewPoints * nbPoints;
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
     const bool isStalling = std::exchange(nbFoundBefore, nbFound) / 2 < nbFound;
@@ -217,27 +205,19 @@ HRESULT Builder::GetTTContacts(std::size_t most) {
     return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) &&
            conditions.trianglePair(a, b);
   });
-  const auto find = [&](double tolerance, std::size_t limit) {
-    search.MaxNbContacts = limit;
-    const auto setUp = [=](QORPolyOverlayContactDetector& detector) {
-      return SetUpDetector(detector, tolerance);
-    };
-    return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), setUp, tolerance,
-                              /*clearAfter=*/false);
-  };
+  search.MaxNbContacts = most;
   // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
   // each cut there makes new ones. Once that shows, a tolerant run takes such faces for coincident. Where it
-  // does not, this would itself bring cuts that multiply.
-  const bool isTolerant = _overlayingTolerance != 0;
-  HRESULT code = E_FAIL;
-  if (!isTolerant || !_doCutsMultiply)
-    code = find(0, isTolerant && _passCount == 1 ? _overlay.GetNbPoints() + MarginOfPairs : most);
-  if (FAILED(code) && isTolerant) {
-    _doCutsMultiply = true;
-    code = find(GetBoxScale(_overlay), most);
-  }
-  _elements.changedTriangles.RemoveAll();
-  return code;
+  // does not, this would itself bring cuts that multiply. Half a dozen solids that are combined in one run
+  // need both.
+  const double tolerance = _overlayingTolerance != 0 && _doCutsMultiply ? GetBoxScale(_overlay) : 0;
+  const auto setUp = [=](QORPolyOverlayContactDetector& detector) {
+    detector.SetTolerance(tolerance);
+    detector.ComputeOrientation = false;
+    return S_OK;
+  };
+  return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), setUp, tolerance,
+                            /*clearAfter=*/true);
 }
 
 HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
