@@ -100,13 +100,15 @@ TEST_P(NaryCombine, PlacedBoxesGiveTheExactUnion) {
   }
 }
 
-/// Many walls meet in knots that are smaller than the tolerance, and each cut there makes new ones.
+/// Many walls meet in knots that are smaller than the tolerance, and each cut there makes new ones. The fourth
+/// set fails if all searches take for equal what differs by rounding, the last if none does, or if knots
+/// stay.
 TEST_P(NaryCombine, TurnedPrismsWithATolerance) {
   _options.SetDoTolerant(true);
   _options.SetOverlayingTolerance(0.01);
   const Soup prism = Prism(RegularPolygon(12, 1), -1, 1);
-  for (int i = 0; i < Cases(3); ++i) {
-    Random random(i);
+  for (const int seed : {0, 1, 2, 3, 13}) {
+    Random random(seed);
     std::vector<BodyPtr> bodies;
     const auto exact = MakeMesh({});
     for (int k = 0; k < 5; ++k) {
@@ -116,7 +118,7 @@ TEST_P(NaryCombine, TurnedPrismsWithATolerance) {
                                             nullptr, *exact, nullptr),
                 S_OK);
     }
-    EXPECT_NEAR(Volume(ToSoup(*Unite(bodies))), Volume(ToSoup(*exact)), 0.01) << i;
+    EXPECT_NEAR(Volume(ToSoup(*Unite(bodies))), Volume(ToSoup(*exact)), 0.01) << seed;
   }
 }
 

@@ -39,9 +39,10 @@ namespace {
 /// Most runs end after one or two passes. Half a dozen detailed parts that are combined in one run can take
 /// 17. Where a cut undoes what a merge has done, and the other way round, they would go on for ever.
 constexpr int PassLimit = 30;
-/// In tolerances: thinner triangles go, or a part and its copy that lies flush with it would cut each other
-/// for ever. Points that were cut along one line, or have met in the same two planes, leave such triangles
-/// between them: planes count as meeting that miss a place by a hundredth of the tolerance, on either side.
+/// In tolerances: thinner triangles go, or an engraved plate that has been through eight operators is
+/// refused. Far more harms thin rods. Points that were cut along one line, or have met in the same two
+/// planes, leave such triangles between them: planes count as meeting that miss a place by a hundredth of the
+/// tolerance, on either side.
 constexpr double Thinness = 0.02;
 /// In tolerances: the apex of a thin triangle joins an end of its base that is closer. With far less, some
 /// real parts that have been through several operators are refused.
@@ -50,6 +51,7 @@ constexpr double MergeDistance = 0.5;
 /// is free to merge these. Half a dozen solids that are combined in one run need it.
 constexpr double KnotRadius = 0.1;
 /// In tolerances: solids of one operand that are closer touch each other. More would take detail from them.
+/// Without it, a housing that sits on its bracket but for the rounding of a file is refused.
 constexpr double ShareOfTies = 0.1;
 
 // In percent of the whole run.
