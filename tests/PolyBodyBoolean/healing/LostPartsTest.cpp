@@ -500,6 +500,19 @@ TEST(LostParts, ASmallBodyLosesNothingInSilence) {
   }
 }
 
+/// The rounded result of two crossing blocks crosses itself in some poses. Another cut may tear it, and then
+/// the third block must not pass for the whole.
+TEST(LostParts, HealingTheResultOnceMoreLosesNoSolid) {
+  const Soup blocks =
+      Together({Box({0, 0, 1}, {1, 3, 3}), Box({2, 2, 0}, {3, 4, 3}), Box({2, 2, 0}, {4, 4, 2})});
+  const Options options = MakeOptions(Options::ContactExactConformity, 0);
+  Random random(1);
+  for (int pose = 0; pose < 50; ++pose) {
+    const Soup once = Heal(Moved(blocks, RandomMotion(random)), options, S_OK);
+    EXPECT_NEAR(Volume(Heal(once, options, S_OK)), 6 + 10, 1e-9) << pose;
+  }
+}
+
 TEST(LostParts, ACrumbIsNoLoss) {
   for (const double scale : {1e-3, 1.0, 1e3})
     for (const double length : {0.01, 1.0}) {

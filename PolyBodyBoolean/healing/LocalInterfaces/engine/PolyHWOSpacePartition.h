@@ -16,7 +16,7 @@ HRESULT ComputeExternalHullFrom3DPartition(QORPolyBodyOverlay& overlay);
 bool IsOverlayClosed(const QORPolyBodyOverlay& overlay);
 /// Tells, once the volumes are known, whether a surface that was closed encloses nothing any more. Only
 /// single sheets count: where a wall is thinner than the tolerance, its two sides have become one. So do only
-/// sheets that are larger than the slivers which the tolerance leaves.
+/// sheets that are larger than the slivers which the tolerance or rounding leaves.
 bool HasLostVolume(const QORPolyBodyOverlay& overlay);
 /// Joins the volumes that the healing options find too small or too thin to a neighbour, and notes that in
 /// the map. S_FALSE if a solid went only because it touches a larger one.

@@ -199,6 +199,7 @@ HRESULT HealingRun::PrepareOperands(int stage) {
       SUCCEEDED(code) && _options->GetContactMode() == Options::ContactExactConformity && !IsOpenMode() &&
       (_soundSurface == SoundSurface::Stays || HasOnlyRoundingErrors(overlay));
   if (_findings.crossesByRounding && _soundSurface == SoundSurface::Stays) return S_OK;
+  _findings.wasClosed |= _findings.crossesByRounding;  // Another attempt can leave it as it is.
 
   // Exact conformity needs no stitching, but the holes are looked for before it.
   const bool stitches =
@@ -274,7 +275,7 @@ HRESULT HealingRun::OrientAndPartition(QORProgressCallback* progress) {
   }
   // Oriented input keeps its jumps, but the filters and the volumes of the result still need the partition.
   code = Compute3DPartition(overlay);
-  // The passes have torn a crack into a solid, which would be missing in the result. Left to
+  // The cuts have torn a crack into a solid, which would be missing in the result. Left to
   // `CheckNothingIsLost`, this failure could come out as S_FALSE.
   if (SUCCEEDED(code) && _findings.wasClosed && HasLostVolume(overlay)) code = E_FAIL;
   if (FAILED(code) || _options->IsOriented()) return ReportDone(progress, code);

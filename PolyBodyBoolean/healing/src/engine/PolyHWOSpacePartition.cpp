@@ -80,7 +80,9 @@ bool HasLostVolume(const QORPolyBodyOverlay& overlay) {
           !IsFoldedSliver(overlay, Triangle(face, triangle)))
         loose += area;
     }
-  return loose > overlay.GetOptions().GetOverlayingTolerance() * std::sqrt(all);
+  const double widestSliver = std::max(overlay.GetOptions().GetOverlayingTolerance(),
+                                       RoundingOfFloats * overlay.GetBox().GetDiagonal().Norm());
+  return loose > widestSliver * std::sqrt(all);
 }
 
 HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) {
