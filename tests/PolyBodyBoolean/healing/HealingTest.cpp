@@ -171,6 +171,42 @@ TEST_P(Healing, AnExactResultIsNeverRefused) {
   }
 }
 
+/// Two blocks in a row that stand aslant have four sides in common planes, but for rounding. Healing must not
+/// cut their union anew each time, which would grow until it is refused.
+TEST_P(Healing, AnExactResultComesToRest) {
+  Random random(1);
+  const Soup boxes = Together({Box({0, 0, 0}, {2, 2, 2}), Box({1, 0, 0}, {4, 2, 2})});
+  const Options options = Make(Options::ContactExactConformity);
+  for (int pose = 0; pose < 10; ++pose) {
+    const BodyPtr once = Heal(*MakeSolid(Moved(boxes, RandomMotion(random))), options);
+    ASSERT_TRUE(once);
+    const BodyPtr twice = Heal(*once, options);
+    ASSERT_TRUE(twice);
+    EXPECT_EQ(SoupOf(Heal(*twice, options)).triangles.size(), SoupOf(twice).triangles.size());
+  }
+}
+
+/// A bar that is bent until it runs through itself is one surface, too, but this crossing is no rounding.
+TEST_P(Healing, ABarThatRunsThroughItselfIsCut) {
+  const std::vector<QORMathPoint2D> left{{0, 1}, {5, 1}, {5, 3}, {3, 3}, {3, -2}},
+      right{{0, 0}, {6, 0}, {6, 4}, {2, 4}, {2, -2}};
+  Soup bar;
+  for (std::size_t i = 0; i < left.size(); ++i)
+    for (const auto& [side, z] : {std::pair(left[i], 0.), {right[i], 0.}, {right[i], 1.}, {left[i], 1.}})
+      bar.points.push_back({side.x, side.y, z});
+  bar.triangles = {{0, 2, 1}, {0, 3, 2}};
+  for (int i = 0; i < 16; i += 4)
+    for (int k = 0; k < 4; ++k) {
+      const int a = i + k, b = i + (k + 1) % 4;
+      bar.triangles.insert(bar.triangles.end(), {{a, b, b + 4}, {a, b + 4, a + 4}});
+    }
+  bar.triangles.insert(bar.triangles.end(), {{16, 17, 18}, {16, 18, 19}});
+  Random random(1);
+  const Options options = Make(Options::ContactExactConformity);
+  for (int pose = 0; pose < 20; ++pose)
+    EXPECT_NEAR(Volume(SoupOf(Heal(*MakeSolid(Moved(bar, RandomMotion(random))), options))), 16, 1e-9);
+}
+
 /// The exact mode may leave a result as it is. That must not hold for the next body.
 TEST_P(Healing, ARunInStepsForgetsTheRunBefore) {
   Random random(1);

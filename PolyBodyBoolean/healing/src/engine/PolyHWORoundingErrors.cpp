@@ -55,17 +55,6 @@ bool MeetAtBordersOnly(const Corners& a, const Corners& b, double width, double 
   return areApart(inner[0], b) || areApart(a, inner[1]);
 }
 
-/// Returns true if a cut would make a new point. Otherwise a corner lies on another triangle at most, as
-/// where a triangle without area has its middle corner. To cut there is sound.
-bool BringsNewPoint(const Contact& contact) {
-  using Place = QORPolyIntersectionPoint;
-  for (int i = 0; i < contact.GetNbPoints(); ++i)
-    if (const Place point = contact.GetPoint(i);
-        point.GetKind(0) != Place::Corner && point.GetKind(1) != Place::Corner)
-      return true;
-  return false;
-}
-
 /// Returns false if a contact lies between two surfaces, which touch then, or if two triangles have the same
 /// corners. Surfaces that share only bars with more than two triangles are two.
 bool AreOnOneSurface(const QORPolyBodyOverlay& overlay, const std::vector<Contact>& contacts) {
@@ -93,8 +82,7 @@ bool AreOnOneSurface(const QORPolyBodyOverlay& overlay, const std::vector<Contac
 
 bool HasOnlyRoundingErrors(QORPolyBodyOverlay& overlay) {
   std::vector<Contact> contacts;
-  if (!IsOverlayClosed(overlay) || FAILED(FindExactContacts(overlay, contacts)) ||
-      std::ranges::none_of(contacts, BringsNewPoint))
+  if (!IsOverlayClosed(overlay) || FAILED(FindExactContacts(overlay, contacts)) || contacts.empty())
     return false;
   constexpr double Width = 1000 * RoundingOfDoubles;  // It adds up when a body passes many operations.
   const QORMathPoint origin;
