@@ -186,6 +186,26 @@ TEST_P(Healing, AnExactResultComesToRest) {
   }
 }
 
+/// These unions cross themselves by rounding, too. Unless they are cut, nothing is left of the first, and too
+/// little of the second, whose blocks touch along an edge.
+TEST_P(Healing, AnExactResultIsCutWhereItCannotStay) {
+  const struct {
+    int seed;
+    Soup blocks;
+    double volume;
+  } cases[] = {
+      {2, Together({Box({0, 0, 3}, {3, 2, 4}), Box({1, 1, 2}, {4, 2, 3}), Box({1, 2, 3}, {4, 5, 4})}), 18},
+      {494, Together({Box({1, 0, 2}, {3, 2, 3}), Box({1, 2, 0}, {3, 4, 2}), Box({1, 1, 0}, {3, 3, 1})}), 14}};
+  Options options = Make(Options::ContactExactConformity);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  for (const auto& [seed, blocks, volume] : cases) {
+    Random random(seed);
+    const BodyPtr once = Heal(*MakeSolid(Moved(blocks, RandomMotion(random))), options);
+    ASSERT_TRUE(once);
+    EXPECT_NEAR(Volume(SoupOf(Heal(*once, options))), volume, 1e-9);
+  }
+}
+
 /// A bar that is bent until it runs through itself is one surface, too, but this crossing is no rounding.
 TEST_P(Healing, ABarThatRunsThroughItselfIsCut) {
   const std::vector<QORMathPoint2D> left{{0, 1}, {5, 1}, {5, 3}, {3, 3}, {3, -2}},

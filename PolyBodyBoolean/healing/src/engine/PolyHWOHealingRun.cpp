@@ -195,9 +195,10 @@ HRESULT HealingRun::PrepareOperands(int stage) {
     code = remover.Run();
   }
   if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);
-  _findings.crossesByRounding =
-      SUCCEEDED(code) && _options->GetContactMode() == Options::ContactExactConformity && !IsOpenMode() &&
-      (_soundSurface == SoundSurface::Stays || HasOnlyRoundingErrors(overlay));
+  _findings.crossesByRounding = SUCCEEDED(code) &&
+                                _options->GetContactMode() == Options::ContactExactConformity &&
+                                !IsOpenMode() && _soundSurface != SoundSurface::IsCut &&
+                                (_soundSurface == SoundSurface::Stays || HasOnlyRoundingErrors(overlay));
   if (_findings.crossesByRounding && _soundSurface == SoundSurface::Stays) return S_OK;
   _findings.wasClosed |= _findings.crossesByRounding;  // Another attempt can leave it as it is.
 

@@ -125,11 +125,11 @@ Impl::RunPtr Impl::End(RunPtr run, HealingAttempt attempt, int stage) {
                            '.');
   if (FAILED(run->GetCode()) && run->GetCode() != E_ABORT && _options.GetDiagnosis())
     _options.GetDiagnosis()->ReportError(run->GetFindings().error);
-  if (run->GetCode() != E_FAIL || !run->GetFindings().crossesByRounding ||
-      attempt.soundSurface == SoundSurface::Stays)
+  if (!run->GetFindings().crossesByRounding || (run->GetCode() != E_FAIL && run->GetCode() != S_FALSE))
     return run;
   run.reset();
-  attempt.soundSurface = SoundSurface::Stays;
+  attempt.soundSurface =
+      attempt.soundSurface == SoundSurface::Stays ? SoundSurface::IsCut : SoundSurface::Stays;
   return Attempt(attempt);
 }
 
