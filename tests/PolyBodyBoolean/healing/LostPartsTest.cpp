@@ -281,29 +281,32 @@ TEST(LostParts, LidsThatCancelAreNoLoss) {
     EXPECT_NEAR(Volume(Heal(block, MakeOptions(mode, 0), S_OK)), 12, 1e-9);
 }
 
-/// The sides of the cube were meshed apart, with corners up to 0.012 off. With lids over their borders they
-/// would be thin plates.
+/// The sides of the cube were meshed apart, so their corners are off. With lids over their borders they would
+/// be thin plates.
 TEST(LostParts, LooseSidesAreNoPlates) {
   const Soup cube = Box({0, 0, 0}, {10, 10, 10});
   const std::vector<int> sides = SidesOfBox(cube);
-  std::vector<Soup> loose(6, Soup{cube.points, {}});
-  for (std::size_t i = 0; i < sides.size(); ++i) loose[sides[i]].triangles.push_back(cube.triangles[i]);
-  unsigned random = 3;
-  for (Soup& side : loose)
-    for (QORMathPoint& point : side.points)
-      for (const int axis : {0, 1, 2}) {
-        random = random * 1664525u + 1013904223u;
-        point[axis] += 0.024 * (random / 4294967296.0 - 0.5);
-      }
-  for (Soup& side : loose) side = Welded(side);
-  const auto body = MakeBody(Together(loose));
+  const auto getLoose = [&](double width) {
+    std::vector<Soup> loose(6, Soup{cube.points, {}});
+    for (std::size_t i = 0; i < sides.size(); ++i) loose[sides[i]].triangles.push_back(cube.triangles[i]);
+    unsigned random = 3;
+    for (Soup& side : loose)
+      for (QORMathPoint& point : side.points)
+        for (const int axis : {0, 1, 2}) {
+          random = random * 1664525u + 1013904223u;
+          point[axis] += width * (random / 4294967296.0 - 0.5);
+        }
+    for (Soup& side : loose) side = Welded(side);
+    return MakeBody(Together(loose));
+  };
   const QORPolyBodyHealingWithOverlayVolumicOptions options;
   QORPolyBodyHealingWithOverlay healing(&options);
-  EXPECT_EQ(healing.Run(*body, nullptr, 0), E_FAIL);
+  EXPECT_EQ(healing.Run(*getLoose(0.024), nullptr, 0), E_FAIL);
   QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
   hull.SetVolumeExtraction(hull.ExternalHull);
   hull.SetCanHaveShellInResult(false);
-  EXPECT_EQ(QORPolyBodyRepair(hull).Run(*body, nullptr, nullptr), E_FAIL);
+  for (const double width : {0.024, 0.3, 1.0, 2.0})
+    EXPECT_EQ(QORPolyBodyRepair(hull).Run(*getLoose(width), nullptr, nullptr), E_FAIL) << width;
 }
 
 /// Its corners are in one plane but for rounding. With a lid over its border, it would be a thin plate.
