@@ -106,9 +106,16 @@ HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double dis
   if (SUCCEEDED(code)) code = BuildOffsetShells(overlay, distance);
   if (FAILED(code)) return code;
   std::vector<GapChain> chains = GetClosedChains();
+  // A ring that is no wider than a thickened sheet goes round a place where sheets touch, not round a gap.
+  const auto getStart = [&](const GapSegment& segment) {
+    return GetPosition(overlay, segment.triangles[0], segment.ends[0][0]);
+  };
   std::erase_if(chains, [&](const GapChain& chain) {
     return std::ranges::any_of(
-        chain, [&](const GapSegment& segment) { return AreNeighbours(overlay, segment.triangles); });
+               chain, [&](const GapSegment& segment) { return AreNeighbours(overlay, segment.triangles); }) ||
+           std::ranges::all_of(chain, [&](const GapSegment& segment) {
+             return getStart(chain[0]).DistanceTo(getStart(segment)) < 2 * distance;
+           });
   });
   // Around a gap, few curves pass each triangle. Many come from triangles that cross each other.
   constexpr int MostCurvesPerTriangle = 4;
