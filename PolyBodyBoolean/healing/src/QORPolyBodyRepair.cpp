@@ -4,11 +4,9 @@
 #include <array>
 #include <cmath>
 #include <limits>
-#include <map>
 #include <optional>
 #include <vector>
 
-#include "PolyDisjointSets.h"
 #include "PolyHWOCloseBody.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
@@ -16,7 +14,6 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeFiliation.h"
-#include "PolyWeldPoints.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyDiagnosis.h"
@@ -102,36 +99,6 @@ HRESULT GetTriangles(const QORPolyBody& body, std::vector<Corners>& triangles) {
     auto& [a, b, c] = triangles.emplace_back();
     return mesh.GetTrianglePoints(triangle, a, b, c);
   });
-}
-
-/// What the pieces of a surface that share corners lack to be closed.
-struct Pieces {
-  int count = 0;
-  double missingShare = 0;  ///< the area of their lids in that of the surface
-};
-
-Pieces FindPieces(const QORPolyBody& body) {
-  std::vector<Corners> triangles;
-  if (FAILED(GetTriangles(body, triangles)) || triangles.empty()) return {};
-  std::vector<QORMathPoint> points;
-  for (const Corners& corners : triangles) points.insert(points.end(), corners.begin(), corners.end());
-  const std::vector<int> numbers = Poly::WeldPoints(points);
-  Poly::DisjointSets pieces(static_cast<int>(points.size()));
-  for (std::size_t i = 0; i < numbers.size(); i += 3)
-    for (const std::size_t next : {i + 1, i + 2}) pieces.Unite(numbers[i], numbers[next]);
-
-  // As vectors, the areas of a piece add up to that of its lids: to nothing if it is closed, and to its own
-  // if it is flat.
-  std::map<int, QORMathVector> lids;
-  double own = 0, missing = 0;
-  for (std::size_t i = 0; i < triangles.size(); ++i) {
-    const auto& [a, b, c] = triangles[i];
-    const QORMathVector normal = (b - a) ^ (c - a);
-    lids[pieces.Find(numbers[3 * i])] += normal;
-    own += normal.Norm();
-  }
-  for (const auto& [piece, lid] : lids) missing += lid.Norm();
-  return {static_cast<int>(lids.size()), missing / own};
 }
 
 /// Turns the closed shells that look inwards, each with all that lies in it. Where the body has volumes,
@@ -324,21 +291,33 @@ class QORPolyBodyRepair::Impl {
     return code;
   }
 
-  /// For solids with holes: gaps within the tolerance are sewn. Then missing faces are put back where their
-  /// rims tell of all, and other holes get lids. Takes the first way that lacks nothing, or else the first
-  /// that gives a solid.
+  /// For solids with holes: gaps within the tolerance are sewn, then holes get lids.
   HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
+    const HRESULT code = SewAndFill(operand, _contactTolerance, origins);
+    if (FAILED(code) || code == S_OK) return code;
+    // Where pieces lie apart, each has got lids of its own: the loose sides of a box become thin plates. They
+    // are one part if it takes shape when wider gaps are sewn.
+    constexpr double WidestGap = 0.005;  // as a share of the size
+    QORMathBox box;
+    if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
+      return failure;
+    const double width = WidestGap * box.GetDiagonal().Norm();
+    const auto lacking = std::exchange(result, nullptr);
+    const HRESULT whole = SewAndFill(operand, width, nullptr);
+    if (whole == E_ABORT || (whole == S_OK && HaveOtherVolumes(*lacking, *result, width)))
+      return whole == S_OK ? E_FAIL : whole;
+    result = lacking;
+    return code;
+  }
+
+  /// Puts missing faces back where their rims tell of all, and lids on the holes otherwise. Takes the first
+  /// way that lacks nothing, or else the first that gives a solid.
+  HRESULT SewAndFill(const QORPolyBodyOperandInfo& operand, double gap,
+                     QORPolyBodyNaryObserverConcatenator* origins) {
     QORPolyBodyOperandInfo closed = operand;
-    const auto sewn = Poly::HWO::SewGaps(operand, _contactTolerance, origins);
-    if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
-    const Pieces pieces = FindPieces(*closed.body);
+    const auto sewn = Poly::HWO::SewGaps(operand, gap, origins);
     if (sewn && Poly::HWO::AddMissingFaces(*sewn, GetNextShare().get()) == E_ABORT) return E_ABORT;
-    // Pieces that hardly bound anything alone are the sides of one part. Apart, with lids of their own, they
-    // would become thin plates. The halves of a ball lack half of their area.
-    constexpr double MostMissing = 2.0 / 3;
-    if (pieces.count > 1 && pieces.missingShare > MostMissing &&
-        FindPieces(*closed.body).count == pieces.count)
-      return E_FAIL;
+    if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
 
     HealingOptions options = GetHealingOptions(*operand.body);
     options.SetKeepExternal(Skin, false);

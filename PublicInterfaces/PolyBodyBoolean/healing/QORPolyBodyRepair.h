@@ -23,8 +23,8 @@ class QORProgressCallback;
 /// such a body: it sews gaps up to the contact tolerance and puts lids on holes. That solid may keep vertices
 /// closer together than the resolution, if no way avoids them. The hull also joins solids that lie flush but
 /// for rounding. `Run` answers S_FALSE if the result lacks something, such as a loose sheet, and E_FAIL if
-/// most faces lie so far apart that each would get lids of its own. Solids that have come inside out are
-/// turned, each with its cavities.
+/// pieces lie so far apart that each would get lids of its own. Solids that have come inside out are turned,
+/// each with its cavities.
 ///
 ///     QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
 ///     options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());  // latest level

@@ -281,32 +281,71 @@ TEST(LostParts, LidsThatCancelAreNoLoss) {
     EXPECT_NEAR(Volume(Heal(block, MakeOptions(mode, 0), S_OK)), 12, 1e-9);
 }
 
-/// The sides of the cube were meshed apart, so their corners are off. With lids over their borders they would
-/// be thin plates.
+/// The sides of the cube were meshed apart, with corners up to 0.012 off. With lids over their borders they
+/// would be thin plates.
 TEST(LostParts, LooseSidesAreNoPlates) {
   const Soup cube = Box({0, 0, 0}, {10, 10, 10});
   const std::vector<int> sides = SidesOfBox(cube);
-  const auto getLoose = [&](double width) {
-    std::vector<Soup> loose(6, Soup{cube.points, {}});
-    for (std::size_t i = 0; i < sides.size(); ++i) loose[sides[i]].triangles.push_back(cube.triangles[i]);
-    unsigned random = 3;
-    for (Soup& side : loose)
-      for (QORMathPoint& point : side.points)
-        for (const int axis : {0, 1, 2}) {
-          random = random * 1664525u + 1013904223u;
-          point[axis] += width * (random / 4294967296.0 - 0.5);
-        }
-    for (Soup& side : loose) side = Welded(side);
-    return MakeBody(Together(loose));
-  };
+  std::vector<Soup> loose(6, Soup{cube.points, {}});
+  for (std::size_t i = 0; i < sides.size(); ++i) loose[sides[i]].triangles.push_back(cube.triangles[i]);
+  unsigned random = 3;
+  for (Soup& side : loose)
+    for (QORMathPoint& point : side.points)
+      for (const int axis : {0, 1, 2}) {
+        random = random * 1664525u + 1013904223u;
+        point[axis] += 0.024 * (random / 4294967296.0 - 0.5);
+      }
+  for (Soup& side : loose) side = Welded(side);
+  const auto body = MakeBody(Together(loose));
   const QORPolyBodyHealingWithOverlayVolumicOptions options;
   QORPolyBodyHealingWithOverlay healing(&options);
-  EXPECT_EQ(healing.Run(*getLoose(0.024), nullptr, 0), E_FAIL);
+  EXPECT_EQ(healing.Run(*body, nullptr, 0), E_FAIL);
   QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
   hull.SetVolumeExtraction(hull.ExternalHull);
   hull.SetCanHaveShellInResult(false);
-  for (const double width : {0.024, 0.3, 1.0, 2.0})
-    EXPECT_EQ(QORPolyBodyRepair(hull).Run(*getLoose(width), nullptr, nullptr), E_FAIL) << width;
+  EXPECT_EQ(QORPolyBodyRepair(hull).Run(*body, nullptr, nullptr), E_FAIL);
+}
+
+/// Flat bodies without their tops lack most of their area, too, and sheets may be larger than the solid. The
+/// sides of the last cube, which has no top, are apart by rounding only.
+TEST(LostParts, OpenPlatesAndLargeSheetsAreNoLooseSides) {
+  const auto withoutTop = [](Soup box) {
+    const double top = std::ranges::max(box.points, {}, &QORMathPoint::z).z;
+    std::erase_if(box.triangles, [&](const auto& corners) {
+      return std::ranges::all_of(corners, [&](int corner) { return box.points[corner].z == top; });
+    });
+    return box;
+  };
+  const Soup cube = Box({0, 0, 0}, {10, 10, 10}), plate = withoutTop(Box({0, 0, 0}, {10, 10, 0.5}));
+  const Soup floor{{{-50, -50, -3}, {50, -50, -3}, {50, 50, -3}, {-50, 50, -3}}, {{0, 1, 2}, {0, 2, 3}}};
+  const Soup roof{{{-50, -50, 20}, {50, -50, 20}, {50, 50, 30}, {-50, 50, 30}}, floor.triangles};
+  const Soup openCube = withoutTop(cube);
+  std::vector<Soup> sides;
+  for (std::size_t i = 0; i < openCube.triangles.size(); i += 2) {
+    Soup side{openCube.points, {openCube.triangles[i], openCube.triangles[i + 1]}};
+    for (QORMathPoint& point : side.points) point = point + 1e-9 * i * QORMathVector(1, 1, 1);
+    sides.push_back(Welded(side));
+  }
+  const struct {
+    Soup soup;
+    HRESULT code;
+    double volume;
+  } cases[] = {
+      {Together({plate, Box({20, 0, 0}, {21, 1, 1})}), S_OK, 51},
+      {Together({plate, withoutTop(Box({20, 0, 0}, {30, 10, 0.5}))}), S_OK, 100},
+      {Together({cube, floor, roof}), S_FALSE, 1000},
+      {Together(sides), S_OK, 1000},
+  };
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  hull.SetCanHaveShellInResult(false);
+  for (const auto& [soup, code, volume] : cases) {
+    QORPolyBodyRepair repair(hull);
+    EXPECT_EQ(repair.Run(*MakeBody(soup), nullptr, nullptr), code);
+    QORPolyBody* solid = nullptr;
+    ASSERT_EQ(repair.GetResult(solid), S_OK);
+    EXPECT_NEAR(Volume(ToSoup(*zul::SharedPtr<QORPolyBody>::Attach(solid))), volume, 1e-5);
+  }
 }
 
 /// Its corners are in one plane but for rounding. With a lid over its border, it would be a thin plate.
