@@ -81,7 +81,10 @@ int Walker::FindTriangle(const std::array<int, 3>& vertices) const {
 }
 
 std::vector<int> Walker::FindTriangles(const std::array<int, 3>& vertices) const {
-  if (vertices[2]) return {FindTriangle(vertices)};
+  if (vertices[2]) {
+    const int triangle = FindTriangle(vertices);
+    return triangle ? std::vector{triangle} : std::vector<int>();
+  }
   const QORRawCollint& triangles = GetTriangles(vertices[0], vertices[1]);
   return {triangles.begin(), triangles.end()};
 }

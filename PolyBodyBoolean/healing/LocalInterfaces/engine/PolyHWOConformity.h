@@ -18,6 +18,7 @@ HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, bool completeFromBa
 /// cleans the meshes, and completes the contacts around these points.
 HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements,
                            QORProgressCallback* progress, QORPolyOverlayDebug* debug);
+
 /// Puts triangles back into play that were flat when they left it, have got an area since, because the
 /// tolerant passes have moved their corners, and would leave a hole.
 void RestoreFlatTriangles(QORPolyBodyOverlay& overlay);

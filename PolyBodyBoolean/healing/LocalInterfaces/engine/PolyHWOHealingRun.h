@@ -20,8 +20,8 @@ class QORPolyBodyNaryObserver;
 /// Healing with overlay.
 namespace Poly::HWO {
 
-/// What the exact cut does if only rounding makes a closed surface cross itself. Each is for where
-/// the one before has failed, or has lost a part.
+/// What the exact cut does if only rounding makes a closed surface cross itself. These ways are tried in
+/// turn, as long as one fails or loses a part.
 enum class SoundSurface { IsCutUnlessInVain, Stays, IsCut };
 
 /// One way to heal a body. Whoever wants another way makes another value.
