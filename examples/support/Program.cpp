@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <limits>
+#include <new>
 #include <stdexcept>
 #include <utility>
 
@@ -75,6 +76,9 @@ int RunProgram(int argc, char** argv, const char* help, const std::function<void
     Arguments arguments(words, text.substr(0, text.find('\n')));
     run(arguments);
     return 0;
+  } catch (const std::bad_alloc&) {
+    std::fprintf(stderr, "%s: there is not enough memory\n", name.c_str());
+    return 1;
   } catch (const std::exception& failure) {
     std::fprintf(stderr, "%s: %s\n", name.c_str(), failure.what());
     return 1;
