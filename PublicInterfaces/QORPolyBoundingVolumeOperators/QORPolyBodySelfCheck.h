@@ -5,7 +5,8 @@
 /// What the checks of a whole body against itself have in common.
 class QOR_EXPORT QORPolyBodySelfCheck : public QORPolySelfCheckSettings {
  public:
-  /// Hands the curves of the last check to the caller; null if there are none.
+  /// Hands the curves of the last check to the caller; null if there are none. A check that was stopped has
+  /// those that it had found by then.
   std::unique_ptr<QORIPolyCurveIterator> GetCurves() { return std::move(_curves); }
 
  protected:

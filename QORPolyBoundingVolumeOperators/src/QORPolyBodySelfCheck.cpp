@@ -27,10 +27,10 @@ HRESULT QORPolyBodySelfCheck::Run(int options, double clearance, bool discardVal
   checker.SetCheckerOptions(options);
   checker.SetClearance(clearance);
   const int result = checker.Check(faces.IsEmpty() ? nullptr : &wanted);
-  if (FAILED(result)) return result;
-  findings = static_cast<unsigned char>(result);
   _curves = checker.GetCurves();
   _triangles = checker.GetTriangles();
+  if (FAILED(result)) return result;
+  findings = static_cast<unsigned char>(result);
   return S_OK;
 }
 

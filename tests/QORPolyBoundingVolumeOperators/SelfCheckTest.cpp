@@ -454,7 +454,7 @@ TEST(SelfCheck, StopsWhenToldTo) {
       unsigned char intersects = 0;
       EXPECT_EQ(intersector.Check(intersects), E_ABORT);
       EXPECT_FALSE(intersects);
-      EXPECT_EQ(intersector.GetCurves(), nullptr);
+      EXPECT_EQ(intersector.GetCurves() != nullptr, patience == 5) << "it keeps what it has found";
 
       intersector.SetProgressCallback(nullptr);
       EXPECT_EQ(intersector.Check(intersects), S_OK);
