@@ -123,6 +123,10 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
   virtual int Choose(const QORBVHNodeConst* first, const QORBVHNodeConst* second);
   /// Called when all below two nodes is done that `Filter` has let through.
   virtual void End(const QORBVHNodeConst* /*first*/, const QORBVHNodeConst* /*second*/) {}
+  /// Returns true if the boxes of two nodes overlap, also where `Filter` asks for something else.
+  bool BVOverlap(const QORBVHNodeConst* first, const QORBVHNodeConst* second) {
+    return QORPolyBodySimpleClashOper::Filter(first, second);
+  }
 
  private:
   struct Descent;

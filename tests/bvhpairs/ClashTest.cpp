@@ -349,7 +349,7 @@ class SteeredOper final : public Oper {
  protected:
   bool Filter(const QORBVHNodeConst* first, const QORBVHNodeConst* second) override {
     const auto face = GetId(*second);
-    const bool isLet = (!face || face->GetIndex() != leftFace) && Oper::Filter(first, second);
+    const bool isLet = (!face || face->GetIndex() != leftFace) && BVOverlap(first, second);
     nbOpen += isLet;
     return isLet;
   }
