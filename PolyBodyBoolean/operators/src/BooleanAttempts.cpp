@@ -23,16 +23,20 @@ std::optional<Way> GetNextTolerantWay(Way last) {
   return next == std::end(TolerantWays) ? std::nullopt : std::optional(*next);
 }
 
+/// Returns true if the result may have cells that do not bound a solid, such as inner walls.
+bool KeepsMoreThanSolids(const Options& asked) {
+  constexpr int dimensions[] = {0, 1, 2, 3};
+  return std::ranges::any_of(dimensions, [&](int dimension) {
+    return asked.DoKeepDividing(dimension) || asked.DoKeepExternal(dimension) ||
+           asked.DoKeepFull(dimension, 2) || asked.DoKeepFull(dimension, 3);
+  });
+}
+
 /// Only an overlay knows cells that do not bound a solid, makes meshes that the caller can edit, and can
 /// leave all vertices of a cut where they are.
 bool NeedsOverlay(const Options& asked) {
-  constexpr int dimensions[] = {0, 1, 2, 3};
   return asked.GetGMTolerance() || asked.DoBuildEditableResult() || asked.GetDebugOverlay() ||
-         asked.DoBuildTopoConsistentFiliation() || asked.DoDisableDecimation() ||
-         std::ranges::any_of(dimensions, [&](int dimension) {
-           return asked.DoKeepDividing(dimension) || asked.DoKeepExternal(dimension) ||
-                  asked.DoKeepFull(dimension, 2) || asked.DoKeepFull(dimension, 3);
-         });
+         asked.DoBuildTopoConsistentFiliation() || asked.DoDisableDecimation() || KeepsMoreThanSolids(asked);
 }
 
 std::optional<Way> GetNextExactWay(std::span<const AttemptReport> made) {
@@ -122,9 +126,11 @@ unsigned GetError(Refusal refusal) {
 std::optional<BooleanAttempt> PlanAttempt(const Options& asked, std::span<const AttemptReport> made) {
   const bool isTolerant = asked.DoTolerant();
   const bool isExact = !isTolerant && !asked.DoGriddedArithmetic();
-  std::optional<Way> way = isExact ? NeedsOverlay(asked) ? Way::BetweenOperands : Way::WithoutOverlay
-                           : asked.DoIterativeConstruction() ? Way::InPasses
-                                                             : Way::InOneRun;
+  // The rules by which a cut in one run is read know nothing but the surfaces of solids.
+  const bool needsPasses = asked.DoIterativeConstruction() || KeepsMoreThanSolids(asked);
+  std::optional<Way> way = isExact       ? NeedsOverlay(asked) ? Way::BetweenOperands : Way::WithoutOverlay
+                           : needsPasses ? Way::InPasses
+                                         : Way::InOneRun;
   BooleanAttempt next;
   double rounding = 0;
   bool needsAllVertices = false;

@@ -18,7 +18,7 @@ using Way = BooleanAttempt::Way;
 
 TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
   constexpr double Tolerance = 0.1;
-  enum Request { Exact, KeepingWalls, Decimated, Gridded, Tolerant, AtOnce, Unfiltered };
+  enum Request { Exact, KeepingWalls, Decimated, Gridded, Tolerant, AtOnce, AtOnceKeepingWalls, Unfiltered };
   using enum BooleanAttempt::Way;
   using enum Refusal;
   const struct {
@@ -45,16 +45,19 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       {Tolerant, Wall, Stopped, {InPasses, InPasses}},
       {Tolerant, Wall, Wall, {InPasses, InPasses, InPasses, InPasses, InPasses, JoiningCorners}},
       {AtOnce, Result, Result, {InOneRun, InPasses, JoiningCorners}},
+      {AtOnceKeepingWalls, Passes, Result, {InPasses, JoiningCorners}},
   };
   for (const auto& [request, first, others, ways] : cases) {
     QORPolyBodyBooleanOptions asked;
     asked.SetDoTolerant(request >= Tolerant);
     asked.SetOverlayingTolerance(request >= Tolerant ? Tolerance : 0);
     asked.SetDoGriddedArithmetic(request == Gridded);
-    asked.SetKeepDividingInnerSurfaces(request == KeepingWalls || request == Decimated);
+    const bool isAtOnce = request == AtOnce || request == AtOnceKeepingWalls;
+    asked.SetKeepDividingInnerSurfaces(request == KeepingWalls || request == Decimated ||
+                                       request == AtOnceKeepingWalls);
     if (request == Decimated)
       asked.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
-    asked.SetDisableIterativeOverlay(request == AtOnce);
+    asked.SetDisableIterativeOverlay(isAtOnce);
     asked.SetDoFiltering(request != Unfiltered);
     asked.SetActivateRegularization(true);
     std::vector<AttemptReport> made;
@@ -65,7 +68,7 @@ TEST(BooleanAttempts, FollowEachOtherUntilNoneIsLeft) {
       EXPECT_EQ(attempt->options.DoIterativeConstruction(), attempt->way != Way::InOneRun);
       EXPECT_EQ(attempt->options.DoGriddedArithmetic(), request == Gridded);
       // Passes that help out where the caller's level knows none are those of the latest level.
-      const bool helpsOut = request == AtOnce && attempt->way != Way::InOneRun;
+      const bool helpsOut = isAtOnce && attempt->way != Way::InOneRun;
       EXPECT_EQ(attempt->options.GetSoftwareConfiguration() != nullptr, request == Decimated || helpsOut);
       // Without the caller's tolerance nothing says what is thin.
       EXPECT_NE(attempt->options.DoRegularization(), attempt->way == Way::WithinRounding);
