@@ -7,7 +7,7 @@ class QORProgressCallback;
 class QORSoftwareConfiguration;
 
 /// Tells whether a body can be turned into a boundary representation: its cells hang together, its shape is
-/// valid, it is closed and lies within the model space.
+/// valid, it is closed but for sheets beside its volumes, and lies within the model space.
 class QOR_EXPORT QORPolyBodyToQORBodyChecker {
  public:
   enum ErrorCode {

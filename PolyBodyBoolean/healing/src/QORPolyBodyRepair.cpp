@@ -10,6 +10,7 @@
 #include "PolyHWOCloseBody.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
+#include "PolyHWOSheetsOfResult.h"
 #include "PolyMeshShells.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayTriangleState.h"
@@ -63,23 +64,6 @@ HealingOptions GetCommonOptions(const QORPolyBodyOverlayOptions& given, double s
 
 bool Declares(const QORPolyBody& body, int dimension) {
   return body.GetAttributes() && body.GetAttributes()->dimensions[dimension].value_or(false);
-}
-
-/// Returns true if healing has dropped a sheet with triangles that are wider than this.
-bool LacksSheet(const QORPolyBodyOverlay& overlay, double width) {
-  for (QORPolyOverlayFace* face : PolyOverlay::CollectFaceCells(overlay))
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      unsigned back = 0, front = 0;
-      PolyOverlay::GetTriangleSideVolumes(face, triangle, back, front);
-      if (PolyOverlay::IsTriangleEnabled(face, triangle) || !PolyOverlay::IsInPlay(face, triangle) ||
-          back != PolyOverlay::OuterVolume || front != PolyOverlay::OuterVolume)
-        continue;
-      QORMathPoint a, b, c;
-      face->mesh->GetTrianglePoints(triangle, a, b, c);
-      const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
-      if (((b - a) ^ (c - a)).Norm() > width * longest) return true;
-    }
-  return false;
 }
 
 using Corners = std::array<QORMathPoint, 3>;
@@ -239,14 +223,20 @@ class QORPolyBodyRepair::Impl {
                                                           : HealingOptions::ContactIterativeConvergence);
     const double tolerance = std::max(resolution, _contactTolerance);
     options.SetOverlayingTolerance(tolerance);
-    // A gap that closes may leave fins, with which the body is not ready. They are about as wide as it was,
-    // and no longer than the body.
-    constexpr double WidthOfFins = 2;  // The points on both sides of a gap may move.
-    const double widestFin = std::max(WidthOfFins * tolerance, std::sqrt(options.GetMinScalesArea()));
-    QORMathBox box;
-    if (_checksResults && SUCCEEDED(QORPolyGetBoundingBox(*operand.body, nullptr, box)))
+    if (!_checksResults) return Attempt(options, operand, origins, Accept::All);
+    const double widestFin = GetWidestFin(options, tolerance);
+    QORMathBox box;  // A fin is no longer than the body.
+    if (SUCCEEDED(QORPolyGetBoundingBox(*operand.body, nullptr, box)))
       options.SetMinScalesArea(std::max(options.GetMinScalesArea(), tolerance * box.GetDiagonal().Norm()));
-    return Attempt(options, operand, origins, _checksResults ? Accept::Ready : Accept::All, widestFin);
+    return Attempt(options, operand, origins, Accept::Ready, widestFin);
+  }
+
+  /// A gap that closes may leave fins, which are about as wide as it was. All else that healing drops is
+  /// told, unless no sheet is wanted.
+  static double GetWidestFin(const HealingOptions& options, double gap) {
+    constexpr double WidthOfFins = 2;  // The points on both sides of a gap may move.
+    return options.DoKeepExternal(Skin) ? std::max(WidthOfFins * gap, std::sqrt(options.GetMinScalesArea()))
+                                        : std::numeric_limits<double>::infinity();
   }
 
   /// The attempts above refuse solids with holes, and keep walls between solids that lie flush but for
@@ -275,7 +265,8 @@ class QORPolyBodyRepair::Impl {
   /// Heals once more where `code`, that of the last attempt, or the result tell of a fault. Walls that
   /// coincide but for rounding leave films between them, or cross each other.
   HRESULT HealWithinRounding(HRESULT code, HealingOptions options, const QORPolyBodyOperandInfo& operand,
-                             QORPolyBodyNaryObserverConcatenator* origins) {
+                             QORPolyBodyNaryObserverConcatenator* origins,
+                             double widestFin = std::numeric_limits<double>::infinity()) {
     QORMathBox box;
     if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
       return failure;
@@ -284,7 +275,9 @@ class QORPolyBodyRepair::Impl {
     const auto given = std::exchange(result, nullptr);
     options.SetContactMode(HealingOptions::ContactIterativeConvergence);
     options.SetOverlayingTolerance(width);
-    const HRESULT next = Attempt(options, operand, origins, Accept::CloseVertices);
+    // What is dropped now, and was not before, is what a film leaves behind.
+    if (code == S_OK) widestFin = std::numeric_limits<double>::infinity();
+    const HRESULT next = Attempt(options, operand, origins, Accept::CloseVertices, widestFin);
     if (next == E_ABORT || FAILED(code)) return next;
     if (next == S_OK && (code != S_OK || !HaveOtherVolumes(*given, *result, width))) return next;
     result = given;
@@ -320,14 +313,16 @@ class QORPolyBodyRepair::Impl {
     if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
 
     HealingOptions options = GetHealingOptions(*operand.body);
+    const double widestFin = GetWidestFin(options, gap);
+    // Where a gap stays open, pieces of its sides would be left beside the lids.
     options.SetKeepExternal(Skin, false);
     options.SetFillTheHoles(true);
     options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
     options.SetContactMode(HealingOptions::ContactExactConformity);
     options.SetOverlayingTolerance(0);
     result.Reset();
-    return HealWithinRounding(Attempt(options, closed, origins, Accept::CloseVertices), options, closed,
-                              origins);
+    return HealWithinRounding(Attempt(options, closed, origins, Accept::CloseVertices, widestFin), options,
+                              closed, origins, widestFin);
   }
 
   /// S_FALSE also if a sheet is dropped that is wider than a fin.
@@ -337,7 +332,8 @@ class QORPolyBodyRepair::Impl {
     QORPolyBodyHealingWithOverlay healing(&options);
     healing.SetProgressCallback(GetNextShare().get());
     HRESULT healed = healing.Run({&operand, 1});
-    if (healed == S_OK && LacksSheet(*healing.GetOverlay(), widestFin)) healed = S_FALSE;
+    if (healed == S_OK && accept != Accept::All)
+      healed = Poly::HWO::CheckLosses(*healing.GetOverlay(), options.DoKeepExternal(Skin), widestFin);
     HRESULT code = healed;
     QORPolyBody* made = nullptr;
     if (SUCCEEDED(code)) code = healing.GetResult(made, origins ? origins->LocalObserver() : nullptr);
@@ -345,6 +341,11 @@ class QORPolyBodyRepair::Impl {
     if (SUCCEEDED(code) && body) code = TurnOutwards(*body);
     if (FAILED(code) || !body) return FirstFailure(code, E_FAIL);
     if (accept != Accept::All) {
+      // A body that declares its volumes declares its sheets, too.
+      const bool findsVolumes = options.DoBuildExternalHullVolumes() || options.DoAllSpacePartitionAsVolume();
+      const HRESULT sheets = findsVolumes ? Poly::HWO::CheckSheets(*body) : S_OK;
+      if (FAILED(sheets)) return sheets;
+      if (healed == S_OK) healed = sheets;
       const HRESULT lacks =
           CheckReady(*body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance());
       if (lacks != S_OK && (lacks != HasCloseVertices || accept != Accept::CloseVertices || healed != S_OK))

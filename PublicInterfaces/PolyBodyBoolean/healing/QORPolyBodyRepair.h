@@ -19,12 +19,16 @@ class QORProgressCallback;
 /// 2. every enclosed piece of space as a volume, with all walls, and holes filled on request.
 ///
 /// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts, so they refuse one with holes
-/// that are not filled, or sheets that stick out unless the options drop these. Only the external hull closes
-/// such a body: it sews gaps up to the contact tolerance and puts lids on holes. That solid may keep vertices
-/// closer together than the resolution, if no way avoids them. The hull also joins solids that lie flush but
-/// for rounding. `Run` answers S_FALSE if the result lacks something, such as a loose sheet, and E_FAIL if
-/// pieces lie so far apart that each would get lids of its own. Solids that have come inside out are turned,
-/// each with its cavities.
+/// that are not filled. Only the external hull closes such a body: it sews gaps up to the contact tolerance
+/// and puts lids on holes. That solid may keep vertices closer together than the resolution, if no way avoids
+/// them. The hull also joins solids that lie flush but for rounding. Solids that have come inside out are
+/// turned, each with its cavities.
+///
+/// Sheets beside and on solids stay if the options want them. `Run` answers S_FALSE if the result lacks
+/// something all the same, such as a sheet of a hull that had to be closed, or if a sheet may be a solid with
+/// a hole: where the repair itself finds out what is solid, that is any sheet that is not flat. It answers
+/// E_FAIL if such sheets are the larger part of the body, or if pieces lie so far apart that each would get
+/// lids of its own.
 ///
 ///     QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
 ///     options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());  // latest level

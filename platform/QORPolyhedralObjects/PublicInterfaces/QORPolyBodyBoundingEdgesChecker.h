@@ -12,7 +12,7 @@ class QOR_EXPORT QORPolyBodyBoundingEdgesChecker {
  public:
   /// Each border bar of its mesh lies on an edge.
   static HRESULT Check(const QORPolyFace& face);
-  /// That holds for all faces, and each edge has as many faces on its left as on its right; walls inside the
-  /// material do not count.
+  /// That holds for all faces, and each edge has as many faces on its left as on its right. Walls inside the
+  /// material do not count, nor do sheets beside the volumes of a body.
   static HRESULT Check(const QORPolyBody& body);
 };

@@ -9,10 +9,11 @@
 
 namespace {
 
-/// A face with material on both sides may end anywhere.
-bool IsWall(const QORPolyFace& face) {
+/// Walls with material on both sides may end anywhere, and so may sheets beside volumes. A body without
+/// volumes is a solid only if all its faces close it.
+bool MayEndAnywhere(const QORPolyFace& face, const QORPolyBody& body) {
   const auto uses = face.GetVolumeUses();
-  return uses.size() > 1 || (uses.size() == 1 && uses[0].orientation == 0);
+  return uses.empty() ? body.GetNbVolumes() > 0 : uses.size() > 1 || uses[0].orientation == 0;
 }
 
 }  // namespace
@@ -58,7 +59,7 @@ HRESULT QORPolyBodyBoundingEdgesChecker::Check(const QORPolyBody& body) {
     int sum = 0;
     for (const auto& use : edge->GetUses())
       if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
-          line && use.face && !IsWall(*use.face))
+          line && use.face && !MayEndAnywhere(*use.face, body))
         sum += Poly::GetRelativeOrientation(*line);
     if (sum != 0) return S_FALSE;
   }

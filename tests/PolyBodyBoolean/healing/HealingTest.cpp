@@ -1148,7 +1148,7 @@ TEST(Repair, ItsSwitchesDoWhatTheySay) {
     expectVolumes(1, Together({cube, sheet}), solids, S_FALSE);
   }
   solids.SetCanHaveShellInResult(true);
-  expectVolumes(0, Together({cube, sheet}), solids, E_FAIL);
+  expectVolumes(1, Together({cube, sheet}), solids);
 
   QORPolyBodyRepair::Options<1> operand(tolerance);
   operand.SetSAG(0.5);
@@ -1274,6 +1274,44 @@ TEST(Repair, JoinsFlushSolids) {
     ExpectSolid(solid, 300, 1e-3);
     EXPECT_NEAR(Area(ToSoup(*solid)), 400, 1e-3);
   }
+}
+
+/// The fin stands beside a cube or on its top. The tray lacks a side, so that it may be a solid with a hole
+/// unless the body declares which faces have volumes.
+TEST(Repair, KeepsSheetsBesideAndOnSolids) {
+  const QORTolerance& tolerance = QORGetDefaultTolerance();
+  const QORPolyBodyRepair::Options<0> declared(tolerance);
+  const QORPolyBodyRepair::Options<2> cells(tolerance);
+  auto hull = declared;
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  const auto expectArea = [](double area, HRESULT code, const BodyPtr& body, const Soup& sheet,
+                             auto options) {
+    body->MakeFace(MakeMesh(sheet).get());
+    for (const double gap : {0.0, 0.01}) {
+      options.SetContactTolerance(gap);
+      QORPolyBodyRepair repair(options);
+      EXPECT_EQ(repair.Run(*body, nullptr, nullptr), code);
+      QORPolyBody* result = nullptr;
+      repair.GetResult(result);
+      EXPECT_NEAR(Area(SoupOf(BodyPtr::Attach(result))), area, 1e-9);
+    }
+  };
+
+  const Soup cube = Cube(0, 0, 0, 4);
+  for (const double z : {4.0, 5.0}) {
+    const Soup fin{{{1, 2, z}, {3, 2, z}, {1, 2, z + 1}}, {{0, 1, 2}}};
+    expectArea(96 + 1, S_OK, MakeSolid(cube), fin, declared);
+    expectArea(96 + 1, S_OK, MakeSolid(cube), fin, hull);
+    expectArea(96 + 1, S_OK, MakeSolid(cube), fin, cells);
+    Soup open = cube;
+    open.triangles.pop_back();
+    expectArea(96, S_FALSE, MakeBody(open), fin, hull);
+  }
+  Soup tray = Cube(9, 0, 0, 1);
+  tray.triangles.resize(10);
+  expectArea(96 + 5, S_OK, MakeSolid(cube), tray, declared);
+  expectArea(96 + 6, S_OK, MakeSolid(cube), tray, hull);
+  expectArea(96 + 5, S_FALSE, MakeSolid(cube), tray, cells);
 }
 
 /// The sheet has less area than the fin of a long gap.

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "QORResult.h"
+
+class QORPolyBody;
+class QORPolyBodyOverlay;
+
+namespace Poly::HWO {
+
+/// S_FALSE if healing has dropped a sheet with triangles that are wider than a fin; without `keepsSheets` it
+/// has dropped all. Lids are no sheets. E_FAIL if a sheet that is kept has bounded a volume, which is gone.
+///
+/// Call it before the result is built, which changes the overlay.
+HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double widestFin);
+
+/// S_FALSE if a sheet beside the volumes of the body is not flat, so that it may be a solid with a hole.
+/// E_FAIL if such sheets have more area than the solids: then it is the body that has a hole.
+HRESULT CheckSheets(const QORPolyBody& body);
+
+}  // namespace Poly::HWO

@@ -1,0 +1,88 @@
+#include "PolyHWOSheetsOfResult.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "PolyDisjointSets.h"
+#include "PolyHWOEngineOptions.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayVolumeFiliation.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBody.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+
+namespace {
+
+/// Returns true for a triangle of the result that no solid has on either side, although one had.
+bool HasLostSolid(QORPolyOverlayFace* face, int triangle) {
+  int back = 0, front = 0;
+  GetTriangleSecondAndTotalWN(face, triangle, 0, back, front);
+  return back == 0 && front == 0 && GetTriangleFirstWN(face, triangle, 0) == 0 &&
+         HasVolumeInFiliation(face, triangle);
+}
+
+bool IsOnlyLid(QORPolyOverlayFace* face, int triangle) {
+  FiliationList faces;
+  GetTriangleFiliation(face, triangle, faces);
+  return std::ranges::none_of(faces, [](const FiliationEntry& entry) { return entry.face->origin; });
+}
+
+}  // namespace
+
+HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double widestFin) {
+  HRESULT code = S_OK;
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      if (!IsInPlay(face, triangle)) continue;
+      if (keepsSheets && IsTriangleEnabled(face, triangle)) {
+        if (HasLostSolid(face, triangle)) return E_FAIL;
+        continue;
+      }
+      unsigned back = 0, front = 0;
+      GetTriangleSideVolumes(face, triangle, back, front);
+      if (code != S_OK || back != OuterVolume || front != OuterVolume) continue;
+      QORMathPoint a, b, c;
+      face->mesh->GetTrianglePoints(triangle, a, b, c);
+      const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
+      if (((b - a) ^ (c - a)).Norm() > widestFin * longest && !IsOnlyLid(face, triangle)) code = S_FALSE;
+    }
+  return code;
+}
+
+HRESULT CheckSheets(const QORPolyBody& body) {
+  if (body.GetNbVolumes() == 0) return S_OK;
+  const auto isSheet = [](const QORPolyFace* face) { return face && face->GetVolumeUses().empty(); };
+  Poly::DisjointSets sheets(body.GetNbFaces() + 1);  // by the numbers of their faces, which begin with 1
+  for (const QORPolyEdge* edge : body.GetEdges())
+    if (const auto uses = edge->GetUses(); uses.size() == 2 && isSheet(uses[0].face) && isSheet(uses[1].face))
+      sheets.Unite(uses[0].face->GetIndex(), uses[1].face->GetIndex());
+
+  // The normals of a sheet add up to its area only if they all agree.
+  std::vector<double> areas(sheets.Size());
+  std::vector<QORMathVector> sums(sheets.Size());
+  double areaOfSolids = 0, areaOfBentSheets = 0;
+  for (const QORPolyFace* face : body.GetFaces())
+    for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh())) {
+      QORMathPoint a, b, c;
+      face->GetMesh()->GetTrianglePoints(triangle, a, b, c);
+      const QORMathVector normal = (b - a) ^ (c - a);
+      if (!isSheet(face)) {
+        areaOfSolids += normal.Norm();
+        continue;
+      }
+      const int sheet = sheets.Find(face->GetIndex());
+      areas[sheet] += normal.Norm();
+      sums[sheet] = sums[sheet] + normal;
+    }
+  for (int i = 0; i < sheets.Size(); ++i)
+    if (sums[i].Norm() < (1 - RoundingOfFiles) * areas[i]) areaOfBentSheets += areas[i];
+  return areaOfBentSheets == 0 ? S_OK : areaOfBentSheets < areaOfSolids ? S_FALSE : E_FAIL;
+}
+
+}  // namespace Poly::HWO
