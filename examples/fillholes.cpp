@@ -35,8 +35,8 @@ void Run(Arguments& arguments) {
   const int nbHoles = CountHoles(*surface);
 
   Stopwatch watch;
-  QORPolyHoleFilling filling;  // without a boundary, it looks for the holes itself
-  Check(watch.Time([&] { return filling.Run(*surface); }), "filling the holes");
+  QORPolyHoleFilling filling;
+  Check(watch.Time([&] { return filling.RestoreMissingFaces(*surface); }), "filling the holes");
 
   const Mesh result = GetMesh(*surface);
   WriteMesh(arguments[1], result);

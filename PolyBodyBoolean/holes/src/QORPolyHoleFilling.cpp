@@ -91,7 +91,6 @@ HRESULT QORPolyHoleFilling::AddBoundary(QORIPolyHoleBoundary& boundary) {
 
 HRESULT QORPolyHoleFilling::Run(QORIPolyMesh& mesh) {
   if (!Poly::IsEditable(&mesh)) return E_FAIL;
-  if (_boundaries.empty()) return Poly::Holes::CloseHoles(mesh, _progress, _nbOpenSides);
   QORFront front(mesh.GetVertexPositionConstLayer());
   HRESULT result = AddBoundariesToMeshAndFront(mesh, front);
   if (SUCCEEDED(result)) {
@@ -105,6 +104,10 @@ HRESULT QORPolyHoleFilling::Run(QORIPolyMesh& mesh) {
   }
   if (_progress) _progress->SetProgress(100.0, 100.0);
   return result;
+}
+
+HRESULT QORPolyHoleFilling::RestoreMissingFaces(QORIPolyMesh& mesh) {
+  return Poly::IsEditable(&mesh) ? Poly::Holes::CloseHoles(mesh, _progress, _nbOpenSides) : E_FAIL;
 }
 
 HRESULT QORPolyHoleFilling::Fair(QORIPolyMesh& mesh) const {

@@ -12,14 +12,10 @@ class QORFront;
 /// these give, and the patch is faired at the end. It suits holes in curved surfaces. **Nothing tests whether
 /// the patch crosses itself or the surface**; `QORPolyBodyFillHoles` does, but adds no points.
 ///
-/// **A mesh with missing faces** is closed without any boundary: `Run` then looks for the holes of the mesh
-/// itself, and for what their rims tell. Flat and curved faces come back, also several that adjoin, around
-/// bores and between the ends of a bore; in a scan, the front closes the rest. These patches do not cross the
-/// piece of surface that they close. Where the rims do not tell what is missing, holes stay open: ask
-/// `GetNbOpenSides`.
+/// **A mesh that lacks faces** is closed by `RestoreMissingFaces`, which needs no boundaries.
 ///
-/// With boundaries, fill into a new, empty mesh: the fairing moves every inner vertex of the mesh that it is
-/// given. Whatever is handed to a setter is neither owned nor counted, and has to live until `Run` is over.
+/// Let `Run` fill into a new, empty mesh: the fairing moves every inner vertex of the mesh that it is given.
+/// Whatever is handed to a setter is neither owned nor counted, and has to live until `Run` is over.
 class QOR_EXPORT QORPolyHoleFilling {
  public:
   /// `ReactToStep` comes after each step of the front, and then after each pass of the fairing.
@@ -49,16 +45,24 @@ class QOR_EXPORT QORPolyHoleFilling {
   void SetNbMaxIteSecond(int count) { _optimizer.SetNbMaxIteSecond(count); }
   void AddGrad(const QORPolyMeshOptimizer::Gradient* gradient) { _optimizer.AddGrad(gradient); }
 
-  /// Adds the patches to a mesh, which has to be editable and, with boundaries, to have vertex normals (else
-  /// E_FAIL). A node whose mesh index is 0 gets a new vertex, and keeps its number; the others are taken to
-  /// be in the mesh. After a failure, and after E_ABORT, what was added stays. A hole that no step fits is no
+  /// Adds the patches to a mesh, which has to be editable and to have vertex normals (else E_FAIL), and fairs
+  /// it. A node whose mesh index is 0 gets a new vertex, and keeps its number; the others are taken to be in
+  /// the mesh. After a failure, and after E_ABORT, what was added stays. A hole that no step fits is no
   /// failure: ask `GetNbOpenSides`.
   ///
-  /// Without boundaries a failure leaves the mesh as it was, and of the settings only the progress callback
-  /// counts.
+  /// Without boundaries it only fairs the mesh, which then needs no normals.
   virtual HRESULT Run(QORIPolyMesh& mesh);
 
-  /// Returns how many sides the front, or the mesh, still had when the last `Run` ended; 0 when all holes are
+  /// Closes the holes of an editable mesh (else E_FAIL) where their rims tell what is missing. Flat and
+  /// curved faces come back, also several that adjoin, around bores and between the ends of a bore; in a
+  /// scan, the front closes the rest. No patch crosses the piece of surface that it closes. The other holes
+  /// stay open: ask `GetNbOpenSides`.
+  ///
+  /// Of the settings only the progress callback counts. A failure, which is E_ABORT when the callback
+  /// refuses, leaves the mesh as it was.
+  HRESULT RestoreMissingFaces(QORIPolyMesh& mesh);
+
+  /// Returns how many sides the front, or the mesh, still had when the last run ended; 0 when all holes are
   /// closed.
   int GetNbOpenSides() const { return _nbOpenSides; }
 

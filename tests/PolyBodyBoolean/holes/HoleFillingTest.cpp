@@ -178,7 +178,7 @@ TEST(HoleFilling, MissingFacesComeBackWhereTheRimsTellThem) {
       const Soup open = WithHole(BoredPlate(), c.isMissing);
       const auto mesh = MakeMesh(isMoved ? Shuffled(Moved(open, RandomMotion(random)), random) : open);
       QORPolyHoleFilling filling;
-      EXPECT_EQ(filling.Run(*mesh), S_OK);
+      EXPECT_EQ(filling.RestoreMissingFaces(*mesh), S_OK);
       EXPECT_EQ(filling.GetNbOpenSides() == 0, c.isTold);
       if (!c.isTold) continue;
       EXPECT_TRUE(IsManifold(ToSoup(*mesh)));
@@ -190,7 +190,7 @@ TEST(HoleFilling, MissingFacesComeBackWhereTheRimsTellThem) {
 TEST(HoleFilling, ALooseTriangleStaysOpen) {
   const auto mesh = MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}});
   QORPolyHoleFilling filling;
-  EXPECT_EQ(filling.Run(*mesh), S_OK);
+  EXPECT_EQ(filling.RestoreMissingFaces(*mesh), S_OK);
   EXPECT_EQ(filling.GetNbOpenSides(), 3);
   EXPECT_EQ(mesh->GetNbTriangles(), 1);
 }
@@ -202,7 +202,7 @@ TEST(HoleFilling, MissingFacesComeBackWhollyOrNotAtAll) {
     RefusingProgress progress(n);
     QORPolyHoleFilling filling;
     filling.SetProgressCallback(progress);
-    const HRESULT result = filling.Run(*mesh);
+    const HRESULT result = filling.RestoreMissingFaces(*mesh);
     if (result == S_OK) break;
     ASSERT_EQ(result, E_ABORT);
     EXPECT_EQ(ToSoup(*mesh).triangles.size(), open.triangles.size());
@@ -238,7 +238,7 @@ TEST(HoleFilling, ARoundedEdgeIsNoDome) {
       const auto mesh = MakeMesh(Round(rings));
       const int nbVertices = mesh->GetNbVertices();
       QORPolyHoleFilling filling;
-      EXPECT_EQ(filling.Run(*mesh), S_OK);
+      EXPECT_EQ(filling.RestoreMissingFaces(*mesh), S_OK);
       EXPECT_EQ(filling.GetNbOpenSides(), 0);
       EXPECT_EQ(mesh->GetNbVertices(), nbVertices) << nbRows;
     }
@@ -250,7 +250,7 @@ TEST(HoleFilling, ABallGetsItsTopBack) {
   const double height = std::cos(QORPI / 5);  // four of twenty rows
   const Soup ball = UVSphere({0, 0, 0}, 1, 20, 20);
   const auto mesh = MakeMesh(WithHole(ball, [&](const QORMathPoint& p) { return p.z > height; }));
-  EXPECT_EQ(QORPolyHoleFilling().Run(*mesh), S_OK);
+  EXPECT_EQ(QORPolyHoleFilling().RestoreMissingFaces(*mesh), S_OK);
   EXPECT_TRUE(IsManifold(ToSoup(*mesh)));
   const double cap = QORPI * (1 - height) * (1 - height) * (2 + height) / 3;
   EXPECT_NEAR(Volume(ToSoup(*mesh)), Volume(ball), cap / 4);
@@ -262,7 +262,7 @@ TEST(HoleFilling, HalfATreadComesBack) {
   for (int i = 2; i < 24; ++i) wheel.triangles.push_back({24, 24 + i - 1, 24 + i});
   const auto mesh =
       MakeMesh(WithHole(wheel, [](const QORMathPoint& p) { return p.x > 0 && p.z > 0 && p.z < 10; }));
-  EXPECT_EQ(QORPolyHoleFilling().Run(*mesh), S_OK);
+  EXPECT_EQ(QORPolyHoleFilling().RestoreMissingFaces(*mesh), S_OK);
   EXPECT_TRUE(IsManifold(ToSoup(*mesh)));
   EXPECT_NEAR(Volume(ToSoup(*mesh)), Volume(wheel), 1e-9);
 }
@@ -297,6 +297,18 @@ TEST(HoleFilling, StopsWheneverItIsAsked) {
     EXPECT_EQ(steps.events, "H.hO.o");
     break;
   }
+}
+
+TEST(HoleFilling, WithoutBoundariesItOnlyFairsTheMesh) {
+  const auto mesh = MakeMesh({{{1, 0, 3}, {2, 2, 0}, {-2, 2, 0}, {-2, -2, 0}, {2, -2, 0}},
+                              {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 1}}});
+  QORPolyHoleFilling filling;
+  filling.SetNbMaxIteFirst(1);
+  EXPECT_EQ(filling.Run(*mesh), S_OK);
+  EXPECT_EQ(mesh->GetNbTriangles(), 4);
+  QORMathPoint top;
+  mesh->GetVertexPosition(1, top);
+  EXPECT_EQ(top, QORMathPoint(0, 0, 0)) << "the mean of its neighbours";
 }
 
 TEST(MeshOptimizer, MovesTheInnerVertexByItsWeights) {
