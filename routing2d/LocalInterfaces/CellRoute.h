@@ -21,6 +21,8 @@ struct CellRoute {
   /// beside one as well is there by chance: it moves out of cells that are narrower than this, so that lines
   /// keep their order when a box moves by a hair.
   void LeaveSlits(const RoutingGrid& grid, double width, int first = 0);
+  /// Whether two lines of the same direction meet in this cell, with a short one between them.
+  bool StepsAsideIn(GridCell cell) const;
   /// All cells on the way; the first and the last belong to the boxes.
   std::vector<GridCell> Cells() const;
   /// The corners of the connector when its lines lie at these coordinates.

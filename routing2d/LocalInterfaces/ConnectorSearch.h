@@ -78,7 +78,7 @@ class ConnectorSearch {
     bool isLast = false;      ///< on a line that runs straight into an end
     bool isTurned = false;    ///< has just turned here
     bool isComplete = false;
-    /// Where two lines of the same axis follow each other: direction of the short piece between.
+    /// Where the way turns back within its cell: direction of the short piece between.
     int jog = 0;
 
     Length Cost() const { return length + price; }
@@ -115,6 +115,7 @@ class ConnectorSearch {
   CellLabel Turned(int index, int sign, const Gate* end = nullptr) const;
   std::optional<CellLabel> Moved(int index, int to) const;
   void Turn(int index);
+  void StepAside(int index);
   void Advance(int index);
   void Return(int index);
   int NextWall(GridCell from, int direction) const;

@@ -74,6 +74,7 @@ class RoutePlacement {
 
   std::pair<int, int> CellsAlong(int line) const;
   ChannelInterval FreeInterval(int line, Order order) const;
+  void KeepPortLineOff(int index, int portLine, const PortGate& gate, ChannelInterval& interval) const;
   std::pair<double, double> EndsOf(int line) const;
   void KeepCornerOff(int line, int next, ChannelInterval& interval) const;
   SpacedLine Describe(int line, const ChannelInterval& interval) const;

@@ -63,6 +63,9 @@ class RoutingGrid {
   double At(int axis, int line) const { return _lines->at[axis][line]; }
   const Poly::Routing::CellSet& Blocked() const { return _blocked; }
 
+  /// The sides of the next boxes below and above this free cell, as a line along this axis passes them.
+  std::pair<double, double> WallsBeside(int axis, GridCell cell) const;
+
   /// How far from its point a preferred port may be met: up to this distance, and between these points of its
   /// side.
   struct Reach {

@@ -38,6 +38,15 @@ void CellRoute::LeaveSlits(const RoutingGrid& grid, double width, int first) {
   }
 }
 
+bool CellRoute::StepsAsideIn(GridCell cell) const {
+  for (std::size_t k = 1; k + 1 < lines.size(); ++k) {
+    const int axis = AxisOf(lines[k].direction);
+    if (lines[k].cell == cell[1 - axis] && lines[k - 1].cell == cell[axis] && lines[k + 1].cell == cell[axis])
+      return true;
+  }
+  return false;
+}
+
 std::vector<GridCell> CellRoute::Cells() const {
   GridCell cell;
   const int axis = AxisOf(start.out);

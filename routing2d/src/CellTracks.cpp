@@ -83,10 +83,11 @@ bool CellTracks::Add(CellRoute& route, int region, Exit start, Exit end) {
     const int axis = cells[from][0] != cells[to][0] ? 0 : 1;
     return DirectionOf(axis, cells[to][axis] - cells[from][axis]);
   };
-  // A port holds the whole line that leads to it. Between two ports out of line, that is the start's.
+  // A port holds the whole line that leads to it.
   std::size_t endLine = last;
-  while (endLine > 1 && direction(endLine - 2, endLine - 1) == direction(last - 1, last)) --endLine;
-  if (endLine == 1 && route.lines.size() > 1) endLine = last;
+  while (endLine > 1 && direction(endLine - 2, endLine - 1) == direction(last - 1, last) &&
+         !route.StepsAsideIn(cells[endLine - 1]))
+    --endLine;
   // The place at which the connector enters the cell; in the first one, where it leaves it.
   int entered = At(cells[0]).Begin(Opposite(start.direction)) + At(cells[1]).End(start.direction) -
                 FindPlace(cells[1], region, start);
@@ -101,7 +102,7 @@ bool CellTracks::Add(CellRoute& route, int region, Exit start, Exit end) {
     if (k == 0 || k == last) {
       cell.steps.insert(cell.steps.begin() + entered, k == 0 ? out : in);
     } else {
-      if (k + 1 == endLine || out.direction != Opposite(in.direction)) {
+      if (out.direction != Opposite(in.direction) || route.StepsAsideIn(cells[k])) {
         out.track = ++track;
         _tracks.push_back({k + 1 == endLine ? end.range : Range(), {}, {}});
       }

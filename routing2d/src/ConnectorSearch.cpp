@@ -9,7 +9,8 @@
 // does: ways turn where they have just met the edge of an obstacle, or exactly in front of a port. So the
 // time of a search grows with the edges that it meets, and not with the cells of the grid. Real lines keep a
 // distance from what they touch. That is the business of `RoutePlacement`; here it only shows in what a
-// corner costs.
+// corner costs. Only the line of a port cannot keep off a box. Where it would pass too near, the way *steps
+// aside* within a cell: it goes on in the same direction, beside that line.
 //
 // `Run` searches up to three times: for the cheapest way at all, for the cheapest one that crosses no earlier
 // connector, and for one that costs less as soon as missing distances count.
@@ -50,6 +51,12 @@ double PowerOfTwoBelow(double value) { return std::exp2(std::floor(std::log2(val
 
 /// Whether a cell, counted along the side of a gate, lies in front of it.
 bool Covers(const PortGate& gate, int cell) { return gate.first <= cell && cell <= gate.last; }
+
+/// Whether a straight line leads from this cell to the gate.
+bool IsAhead(const PortGate& gate, GridCell cell) {
+  const int entry = AxisOf(gate.out);
+  return Covers(gate, cell[1 - entry]) && (cell[entry] - gate.front) * SignOf(gate.out) >= 0;
+}
 
 /// Whether no straight line leads from one gate to the other, although they face each other.
 bool AreOutOfLine(const PortGate& a, const PortGate& b) { return a.low > b.high || b.low > a.high; }
@@ -193,7 +200,7 @@ int ConnectorSearch::Search() {
     _open.pop();
     if (_states[index].isComplete) return index;
     Finish(index);
-    if (!_states[index].isTurned && !_states[index].isLast) Turn(index);
+    if (!_states[index].isLast) _states[index].isTurned ? StepAside(index) : Turn(index);
     Advance(index);
   }
   return -1;
@@ -285,11 +292,12 @@ void ConnectorSearch::Finish(int index) {
     if (AxisOf(end.out) != axis || end.front != state.cell[axis] || !Covers(end, state.cell[1 - axis]))
       continue;
     // A way turns back into its end when the ports lie side by side, and when it came through the end's box.
-    const bool isFirstCell = state.previous < 0, turnsBack = end.out == state.direction;
-    if (turnsBack ? !isFirstCell && (_tracks || state.isTurned) : !state.isFirst && !state.isLast) continue;
     const PortGate& start = _starts[FirstOf(state).gate];
+    const bool isFirstCell = state.previous < 0, turnsBack = end.out == state.direction;
+    const bool leadsThere = state.isLast || (state.isFirst && !AreOutOfLine(start, end));
+    if (turnsBack ? !isFirstCell && (_tracks || state.isTurned) : !leadsThere) continue;
     CellLabel complete = Completed(index, static_cast<int>(k));
-    if (turnsBack || (state.isFirst && AreOutOfLine(start, end))) {
+    if (turnsBack) {
       complete.jog = end.low + end.high >= start.low + start.high ? 1 : -1;
       const auto [low, high] = PlaceOf(end, state.cell[1 - axis]);
       complete.price += 2 * _bendCost + std::max({Length{0}, low - state.high, state.low - high});
@@ -355,10 +363,7 @@ bool ConnectorSearch::KeepsOrder(const CellLabel& complete) const {
 /// within its cell. Of the places that are left to the line, it keeps those where that part is least.
 void ConnectorSearch::HeedBoxes(CellLabel& label, Length length) const {
   if (!_heedsDistance || length == 0) return;
-  const int axis = AxisOf(label.direction), across = 1 - axis;
-  const BitLines& blocked = _grid.Blocked().Along(across);
-  const double low = _grid.At(across, blocked.Previous(label.cell[axis], label.cell[across]) + 1);
-  const double high = _grid.At(across, blocked.Next(label.cell[axis], label.cell[across]));
+  const auto [low, high] = _grid.WallsBeside(AxisOf(label.direction), label.cell);
   double nearest = std::min(_boxDistance, (high - low) / 2);
   const CellTracks::Range place = label.room, best{low + nearest, std::max(low + nearest, high - nearest)};
   label.room = place.Common(best);
@@ -424,6 +429,14 @@ ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign, const Ga
   state.along = along;
   state.range = state.room = end ? CellTracks::Range{end->low, end->high} : CellTracks::Range{};
   state.price += _bendCost;
+  if (const CellLabel& step = _states[index]; step.isTurned) {
+    const CellLabel& before = _states[step.previous];
+    // Between two ports, the step is as long as they are out of line, which is counted when it turns. A line
+    // that no port holds lies up to a whole distance away.
+    if (!end || !before.isFirst) state.price += _overhang;
+    if (!end && SignOf(step.direction) > 0) state.room.low = before.room.high;
+    if (!end && SignOf(step.direction) < 0) state.room.high = before.room.low;
+  }
   state.previous = index;
   state.isFirst = false;
   state.isLast = end;
@@ -455,13 +468,25 @@ std::optional<ConnectorSearch::CellLabel> ConnectorSearch::Moved(int index, int 
 void ConnectorSearch::Turn(int index) {
   for (int sign : {1, -1}) Open(Turned(index, sign));
   const GridCell cell = _states[index].cell;
-  for (const Gate& end : _ends) {
-    const int entry = AxisOf(end.out), into = -SignOf(end.out);
-    if (entry != AxisOf(_states[index].direction) && Covers(end, cell[1 - entry]) &&
-        (end.front - cell[entry]) * into >= 0)
-      Open(Turned(index, into, &end));
-  }
+  for (const Gate& end : _ends)
+    if (AxisOf(end.out) != AxisOf(_states[index].direction) && IsAhead(end, cell))
+      Open(Turned(index, -SignOf(end.out), &end));
   if (_states[index].previous < 0 && !_tracks) Return(index);
+}
+
+/// Lets a way that has just turned go on beside its last line, in the same direction: from the cell in front
+/// of its start or, in any cell, straight into an end.
+void ConnectorSearch::StepAside(int index) {
+  const CellLabel step = _states[index], before = _states[step.previous];
+  if (before.isTurned || AxisOf(before.direction) == AxisOf(step.direction)) return;
+  const int sign = SignOf(before.direction);
+  if (before.previous < 0 && _heedsDistance) Open(Turned(index, sign));
+  for (const Gate& end : _ends) {
+    const bool isBeside =
+        SignOf(step.direction) > 0 ? end.low > before.room.high : end.high < before.room.low;
+    if (isBeside && end.out == Opposite(before.direction) && IsAhead(end, step.cell))
+      Open(Turned(index, sign, &end));
+  }
 }
 
 /// In front of a box that is no obstacle the way may turn round and go through it.
@@ -559,6 +584,7 @@ int ConnectorSearch::BendLate(int complete) {
     const RouteLine &before = lines[k - 1], &after = lines[k + 1];
     if (before.direction != after.direction) continue;
     const int axis = AxisOf(after.direction), sign = SignOf(after.direction), home = lines[k].cell;
+    if (k + 2 < lines.size() && lines[k + 2].cell == home) continue;  // the way steps aside from this line
     GridCell corner;
     corner[axis] = home, corner[1 - axis] = before.cell;
     const auto canLieAt = [&](int cell) {

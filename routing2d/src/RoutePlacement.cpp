@@ -161,12 +161,39 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, Order or
       interval.highPort = std::min(interval.highPort, gate.side - 2 * height);
     }
   };
-  if (!IsFirst(index) && IsFirst(index - 1)) keepInFront(start, route.startHeight);
-  if (!IsLast(index) && IsLast(index + 1)) keepInFront(end, route.endHeight);
+  if (!IsFirst(index) && IsFirst(index - 1)) {
+    keepInFront(start, route.startHeight);
+    KeepPortLineOff(index, index - 1, start, interval);
+  }
+  if (!IsLast(index) && IsLast(index + 1)) {
+    keepInFront(end, route.endHeight);
+    KeepPortLineOff(index, index + 1, end, interval);
+  }
   if (interval.low > interval.high) interval.low = interval.high = (interval.low + interval.high) / 2;
   if (order == Order::Positions)
     for (const int next : {index - 1, index + 1}) KeepCornerOff(index, next, interval);
   return interval;
+}
+
+/// The line of a port cannot keep off a box that it passes. This one, which is next to it, shall lead away
+/// from it before such a box, and not behind.
+void RoutePlacement::KeepPortLineOff(int index, int portLine, const PortGate& gate,
+                                     ChannelInterval& interval) const {
+  const int along = AxisOf(gate.out), sign = SignOf(gate.out);
+  GridCell cell;
+  cell[1 - along] = _lines[portLine].home;
+  for (int k = _lines[index].home; interval.first <= k && k <= interval.last; k += sign) {
+    cell[along] = k;
+    const auto [low, high] = _grid.WallsBeside(along, cell);
+    const double least = std::min(_settings.boxDistance, (high - low) / 2);
+    if (gate.high >= low + least && gate.low <= high - least) continue;
+    const double wish = _grid.At(along, sign > 0 ? k : k + 1) - sign * _settings.boxDistance;
+    if (sign > 0)
+      interval.highCorner = std::min(interval.highCorner, wish);
+    else
+      interval.lowCorner = std::max(interval.lowCorner, wish);
+    return;
+  }
 }
 
 /// Returns where a line begins and ends, along its direction.
@@ -187,21 +214,21 @@ void RoutePlacement::KeepCornerOff(int index, int next, ChannelInterval& interva
   const int turn = (next > index) == (nextTo > nextFrom) ? 1 : -1;
   const Line& line = _lines[index];
   const int along = AxisOf(line.direction), across = 1 - along;
-  const BitLines& blocked = _grid.Blocked().Along(across);
   const double distance = _settings.boxDistance, reach = _lines[next].position + end * distance;
   for (int k = _lines[next].cell + end; k >= 0 && k < _grid.Cells(along); k += end) {
     if ((_grid.At(along, end > 0 ? k : k + 1) - reach) * end >= 0) return;
-    if (!blocked.Has(k, line.cell)) {
-      interval.lowCorner =
-          std::max(interval.lowCorner, _grid.At(across, blocked.Previous(k, line.cell) + 1) + distance);
-      interval.highCorner =
-          std::min(interval.highCorner, _grid.At(across, blocked.Next(k, line.cell)) - distance);
+    GridCell cell;
+    cell[along] = k, cell[across] = line.cell;
+    if (!_grid.Blocked().Has(cell)) {
+      const auto [low, high] = _grid.WallsBeside(along, cell);
+      interval.lowCorner = std::max(interval.lowCorner, low + distance);
+      interval.highCorner = std::min(interval.highCorner, high - distance);
       continue;
     }
     // The line leads towards the box, and the next one would run along that. It need not if this one passes
     // the box on the side to which they turn.
-    int past = line.cell;
-    while (past >= 0 && past < _grid.Cells(across) && blocked.Has(k, past)) past += turn;
+    int& past = cell[across];
+    while (past >= 0 && past < _grid.Cells(across) && _grid.Blocked().Has(cell)) past += turn;
     const double wish = _grid.At(across, turn > 0 ? past : past + 1) + turn * distance;
     if (turn > 0 && wish <= interval.high) interval.lowCorner = std::max(interval.lowCorner, wish);
     if (turn < 0 && wish >= interval.low) interval.highCorner = std::min(interval.highCorner, wish);
@@ -236,9 +263,8 @@ SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) 
   return spaced;
 }
 
-/// Passes over a short piece that joins two ports out of line, since it leaves the connector in its row of
-/// cells. Returns the line beyond it, or -1 if the connector returns there; without such a piece, the line
-/// itself.
+/// Passes over a short piece by which a connector steps aside, since it leaves that in its row of cells.
+/// Returns the line beyond it, or -1 if the connector returns there; without such a piece, the line itself.
 int RoutePlacement::SkipJog(int line, int end) const {
   const int jog = NextAt(line, end);
   if (jog < 0 || _lines[jog].first < _lines[jog].last) return line;

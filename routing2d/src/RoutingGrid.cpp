@@ -130,6 +130,13 @@ void RoutingGrid::MarkCorners(const Box& box) {
     }
 }
 
+std::pair<double, double> RoutingGrid::WallsBeside(int axis, GridCell cell) const {
+  const int across = 1 - axis;
+  const BitLines& blocked = _blocked.Along(across);
+  return {At(across, blocked.Previous(cell[axis], cell[across]) + 1),
+          At(across, blocked.Next(cell[axis], cell[across]))};
+}
+
 void RoutingGrid::AllowBends(int direction, int across, int first, int last) {
   for (int k = first; k <= last; ++k) _bends[direction].Set(k, across);
 }
