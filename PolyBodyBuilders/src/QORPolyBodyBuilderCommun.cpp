@@ -25,18 +25,21 @@ void AppendWords(const QORIPolyVertexLayer<Value>& layer, int vertex, std::vecto
   for (int i = 0; i < NbNumbers; ++i) words.push_back(PolyIdenticalVertices::WordOf(value[i]));
 }
 
-/// Adds bars on those borders of faces for whose triangles `isWanted(sides)` holds, along the triangles and
-/// in their order: one for each of them, or only where there is none yet.
+/// Adds bars on those borders of faces, and seams in them, for which `isWanted(low, sides)` holds, told the
+/// lower end: along the triangles and in their order, one for each of them, or only where there is none yet.
 template <class Test>
 HRESULT AddBarsWhere(QORPolyDecoMeshBars* decorated, bool isOneEnough, Test isWanted) {
   if (!IsInitialised(decorated)) return E_FAIL;
   const QORIPolyMesh& mesh = *decorated->GetPolyMesh();
   const Poly::TriangleList corners = Poly::ReadCorners(mesh);
   std::vector<std::pair<int, int>> wanted;  // triangles and their corners
-  const std::vector<bool> isOnBorder = Poly::FindBorderVertices(mesh, decorated->GetFacetSupportLayer());
+  std::vector<bool> isOnBorder = Poly::FindBorderVertices(mesh, decorated->GetFacetSupportLayer());
+  for (int t = 1; t < std::ssize(corners); ++t)
+    if (std::ranges::any_of(corners[t], [&](int v) { return decorated->GetVertexOfSide(v, t) != v; }))
+      for (const int vertex : corners[t]) isOnBorder[vertex] = true;
   Poly::BarTriangles(corners, mesh.GetMaxVertexIndex(), &isOnBorder)
-      .ForEachBar([&](int, int, Poly::BarTriangles::Sides sides) {
-        if (isWanted(sides))
+      .ForEachBar([&](int low, int, Poly::BarTriangles::Sides sides) {
+        if (isWanted(low, sides))
           for (const auto& side : sides) wanted.emplace_back(side.triangle, side.corner);
       });
   std::ranges::sort(wanted);
@@ -224,12 +227,13 @@ HRESULT QORPolyBodyBuilderCommun::AttachWires(std::vector<Stretch>* stretches) {
 }
 
 HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromEdgeVertices() {
-  return AddBarsWhere(_decorated, true, [](Poly::BarTriangles::Sides sides) { return sides.size() == 1; });
+  return AddBarsWhere(_decorated, true,
+                      [](int, Poly::BarTriangles::Sides sides) { return sides.size() == 1; });
 }
 
 HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromTriangleSupport() {
   const auto* const faces = _decorated ? _decorated->GetFacetSupportLayer() : nullptr;
-  return AddBarsWhere(_decorated, false, [&](Poly::BarTriangles::Sides sides) {
+  return AddBarsWhere(_decorated, false, [&](int, Poly::BarTriangles::Sides sides) {
     if (sides.size() != 2) return false;
     const int one = faces->Get(sides[0].triangle), other = faces->Get(sides[1].triangle);
     return one && other && one != other;
@@ -238,16 +242,19 @@ HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromTriangleSupport() {
 
 HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromFaceBorders() {
   const auto* const faces = _decorated ? _decorated->GetFacetSupportLayer() : nullptr;
-  std::vector<int> beside;
-  // A face ends where it has an odd number of triangles.
-  return AddBarsWhere(_decorated, true, [&](Poly::BarTriangles::Sides sides) {
-    if (sides.size() == 2) return faces->Get(sides[0].triangle) != faces->Get(sides[1].triangle);
+  std::vector<std::array<int, 3>> beside;  // the face of each triangle, and the vertices of its side there
+  return AddBarsWhere(_decorated, true, [&](int low, Poly::BarTriangles::Sides sides) {
     beside.clear();
-    for (const auto& side : sides)
-      if (const int face = faces->Get(side.triangle)) beside.push_back(face);
+    for (const auto& [high, triangle, corner, isForward] : sides)
+      if (const int face = faces->Get(triangle))
+        beside.push_back(
+            {face, _decorated->GetVertexOfSide(low, triangle), _decorated->GetVertexOfSide(high, triangle)});
     std::ranges::sort(beside);
-    for (std::size_t i = 0; i < beside.size(); i += 2)
-      if (i + 1 == beside.size() || beside[i] != beside[i + 1]) return true;
+    for (auto first = beside.begin(), next = first; first != beside.end(); first = next) {
+      next = std::find_if(first, beside.end(), [&](const auto& side) { return side[0] != (*first)[0]; });
+      // A face ends where it has an odd number of triangles.
+      if ((next - first) % 2 == 1 || *first != next[-1]) return true;
+    }
     return false;
   });
 }

@@ -14,7 +14,8 @@ namespace {
 
 constexpr int OnBothSides = 3;
 
-/// The work of one conversion. *Sources* are vertices of the decorated mesh.
+/// The work of one conversion. *Sources* are vertices of the decorated mesh. The mesh of a face has a *copy*
+/// of each source there, and one for each side of a seam.
 class Conversion {
  public:
   Conversion(const QORPolyDecoMeshBars& decorated, QORPolyBody& body)
@@ -66,10 +67,10 @@ class Conversion {
 
   HRESULT JoinTouchingFaces() {
     for (const int source : _touchingPoints)
-      for (const int face : GetFacesAround(source)) {
+      for (const auto& [face, copy] : GetCopiesAround(source)) {
         QORPolyFace* const cell = *_cells.Find(face);
-        const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
-            QORPolySurfaceVertex::New(cell->GetMesh(), *_copiesOnBars.Find({source, face})));
+        const auto point =
+            zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(cell->GetMesh(), copy));
         if (!_vertices.Contains(source))
           _vertices.Insert(source, _body.MakeFaceVertex(cell, point.get()));
         else if (FAILED(_body.FaceAddVertex(cell, *_vertices.Find(source), point.get())))
@@ -95,21 +96,26 @@ class Conversion {
 
   HRESULT MakeFace(int face, const std::vector<int>& triangles) {
     Poly::TriangleList corners(triangles.size());
-    std::vector<int> sources;
+    std::vector<int> sources, vertices;  // of each copy; the latter are those of the sides of seams
     for (std::size_t i = 0; i < triangles.size(); ++i) {
       _mesh.GetTriangle(triangles[i], corners[i].data());
-      for (int& vertex : corners[i]) {
-        if (!_copyOf[vertex]) sources.push_back(vertex), _copyOf[vertex] = static_cast<int>(sources.size());
-        vertex = _copyOf[vertex];
+      for (int& corner : corners[i]) {
+        const int vertex = _decorated.GetVertexOfSide(corner, triangles[i]);
+        if (!_copyOf[vertex]) {
+          sources.push_back(corner);
+          vertices.push_back(vertex);
+          _copyOf[vertex] = static_cast<int>(sources.size());
+        }
+        corner = _copyOf[vertex];
       }
     }
-    for (const int source : sources) {
-      if (!_bars.GetBarsOfVertex(source).IsEmpty() || _touchingPoints.Contains(source))
-        _copiesOnBars.Insert({source, face}, _copyOf[source]);
-      _copyOf[source] = 0;
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+      if (!_bars.GetBarsOfVertex(sources[i]).IsEmpty() || _touchingPoints.Contains(sources[i]))
+        _copiesOnBars.Insert({vertices[i], face}, _copyOf[vertices[i]]);
+      _copyOf[vertices[i]] = 0;
     }
 
-    const auto surface = NewSurface(face, sources);
+    const auto surface = NewSurface(face, vertices);
     surface->Reserve(static_cast<int>(sources.size()), static_cast<int>(triangles.size()));
     HRESULT result = S_OK;
     int number;
@@ -124,16 +130,16 @@ class Conversion {
     return S_OK;
   }
 
-  /// An empty mesh whose layers hold what the sources have for the face.
-  zul::SharedPtr<QORPolyMeshImpl> NewSurface(int face, const std::vector<int>& sources) const {
+  /// An empty mesh whose layers hold what the vertices have for the face.
+  zul::SharedPtr<QORPolyMeshImpl> NewSurface(int face, const std::vector<int>& vertices) const {
     const auto hasValues = [&](const auto* layer) {
-      return !layer->IsEmpty() && std::ranges::any_of(sources, [&](int source) {
-        const auto value = layer->Get(source, face);
+      return !layer->IsEmpty() && std::ranges::any_of(vertices, [&](int vertex) {
+        const auto value = layer->Get(vertex, face);
         return value != decltype(value){};
       });
     };
     const auto copy = [&](const auto* from, const auto& to) {
-      for (int i = 0; to && i < std::ssize(sources); ++i) to->Set(i + 1, from->Get(sources[i], face));
+      for (int i = 0; to && i < std::ssize(vertices); ++i) to->Set(i + 1, from->Get(vertices[i], face));
     };
     const auto surface = zul::SharedPtr<QORPolyMeshImpl>::Attach(
         QORPolyMeshImpl::New(Poly::DoublePrecision, hasValues(_decorated.GetNNormalsLayer()),
@@ -210,16 +216,52 @@ class Conversion {
     return faces;
   }
 
-  /// Ascending and without repetitions.
-  std::vector<int> GetFacesAround(int source) const {
+  int GetCopy(int source, int triangle) const {
+    return *_copiesOnBars.Find({_decorated.GetVertexOfSide(source, triangle), _faces.Get(triangle)});
+  }
+
+  /// The faces around the source with its copies in them, ascending and without repetitions.
+  std::vector<std::pair<int, int>> GetCopiesAround(int source) const {
     QORRawCollint triangles;
     _mesh.GetTriangleNeighborsOfVertex(source, triangles);
-    std::vector<int> faces;
+    std::vector<std::pair<int, int>> copies;
     for (const int triangle : triangles)
-      if (const int face = _faces.Get(triangle)) faces.push_back(face);
-    std::ranges::sort(faces);
-    faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
-    return faces;
+      if (const int face = _faces.Get(triangle)) copies.emplace_back(face, GetCopy(source, triangle));
+    std::ranges::sort(copies);
+    copies.erase(std::unique(copies.begin(), copies.end()), copies.end());
+    return copies;
+  }
+
+  struct Line {
+    std::vector<int> copies;
+    bool isForward;  ///< its triangles run along the chain
+  };
+
+  /// The chain as the face has it: a line for each triangle beside it, and the same line only once. There are
+  /// two along a seam.
+  std::vector<Line> GetLines(const Chain& chain, int face) const {
+    std::vector<Line> lines;
+    QORRawCollint triangles;
+    for (std::size_t i = 1; i < chain.sources.size(); ++i) {
+      const int from = chain.sources[i - 1], to = chain.sources[i];
+      _mesh.GetTriangleNeighborsOfBar(from, to, triangles);
+      for (const int triangle : triangles) {
+        if (_faces.Get(triangle) != face) continue;
+        int corners[3];
+        _mesh.GetTriangle(triangle, corners);
+        const bool isForward = corners[(std::find(corners, corners + 3, from) - corners + 1) % 3] == to;
+        const int copy = GetCopy(from, triangle);
+        if (i == 1) lines.push_back({{copy}, isForward});
+        const auto rank = [&](const Line& line) {
+          return std::tuple(line.copies.size() == i, line.copies.back() == copy, line.isForward == isForward);
+        };
+        std::ranges::max_element(lines, {}, rank)->copies.push_back(GetCopy(to, triangle));
+      }
+    }
+    std::ranges::sort(lines, {}, &Line::copies);
+    const auto repeated = std::ranges::unique(lines, {}, &Line::copies);
+    lines.erase(repeated.begin(), repeated.end());
+    return lines;
   }
 
   /// Returns true if several faces lie around the source and one of them has no side there in common with
@@ -248,12 +290,23 @@ class Conversion {
 
   // ---- edges ----
 
-  /// Makes an edge of each part of the chain between points where another face touches it.
+  /// Makes an edge of each part of the chain between points where another face touches it, or where the sides
+  /// of a seam come together.
   HRESULT MakeFaceEdges(const Chain& chain, const std::vector<int>& beside) {
+    const bool mayBeSeam = std::ranges::adjacent_find(beside) != beside.end();
+    const auto isSeamAt = [&](int source) {
+      const std::vector<std::pair<int, int>> copies = GetCopiesAround(source);
+      return std::ranges::adjacent_find(copies, {}, [](const auto& copy) { return copy.first; }) !=
+             copies.end();
+    };
+    const auto isEnd = [&](auto place) {
+      return place + 1 == chain.sources.end() || _touchingPoints.Contains(*place) ||
+             (mayBeSeam && !isSeamAt(*place) && (isSeamAt(place[-1]) || isSeamAt(place[1])));
+    };
     HRESULT result = S_OK;
     for (auto start = chain.sources.begin(), end = start; end + 1 != chain.sources.end(); start = end) {
       do ++end;
-      while (end + 1 != chain.sources.end() && !_touchingPoints.Contains(*end));
+      while (!isEnd(end));
       result = FirstFailure(result, MakeFaceEdge({{start, end + 1}, chain.support}, beside));
     }
     return result;
@@ -266,16 +319,21 @@ class Conversion {
     };
     QORPolyVertex *const start = endAt(chain.sources.front()), *const end = endAt(chain.sources.back());
     QORPolyEdge* edge = nullptr;
-    for (auto first = beside.begin(), next = first; first != beside.end(); first = next) {
-      next = std::upper_bound(first, beside.end(), *first);
-      QORPolyFace* const face = *_cells.Find(*first);
+    const auto addTo = [&](QORPolyFace* face, const std::vector<int>& copies, int side) {
       const auto line =
           zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetMesh()));
-      for (const int source : chain.sources) line->AppendSurfaceVertex(*_copiesOnBars.Find({source, *first}));
-      const int side = next - first > 1 ? OnBothSides : 0;
-      if (edge && FAILED(_body.FaceAddEdge(face, edge, line.get(), side))) return E_FAIL;
-      if (!edge) edge = _body.MakeFaceEdge(face, start, end, line.get(), side);
-      if (!edge) return E_FAIL;
+      for (const int copy : copies) line->AppendSurfaceVertex(copy);
+      if (edge) return _body.FaceAddEdge(face, edge, line.get(), side);
+      edge = _body.MakeFaceEdge(face, start, end, line.get(), side);
+      return edge ? S_OK : E_FAIL;
+    };
+    for (auto first = beside.begin(), next = first; first != beside.end(); first = next) {
+      next = std::upper_bound(first, beside.end(), *first);
+      const std::vector<Line> lines = GetLines(chain, *first);
+      const int side = next - first > 1 && lines.size() == 1 ? OnBothSides : 0;
+      for (const Line& line : lines)
+        if (const HRESULT result = addTo(*_cells.Find(*first), line.copies, side); FAILED(result))
+          return result;
     }
     _origins.emplace_back(edge, chain.support);
     return S_OK;
@@ -306,10 +364,10 @@ class Conversion {
   const QORPolyBars& _bars;
   QORPolyBody& _body;
 
-  std::vector<int> _copyOf;             ///< by source: its vertex in the face that is being made
-  QORSetOfInt _touchingPoints;          ///< sources where faces meet that have no side in common there
-  QORMapOfIntIntToInt _copiesOnBars;    ///< as `_copyOf` by source and face, for those and for bars' ends
-  Poly::Map<int, QORPolyFace*> _cells;  ///< by face number
+  std::vector<int> _copyOf;           ///< in the face that is being made, by the vertex of its side
+  QORSetOfInt _touchingPoints;        ///< sources where faces meet that have no side in common there
+  QORMapOfIntIntToInt _copiesOnBars;  ///< as `_copyOf`, and by face: at touching points and the ends of bars
+  Poly::Map<int, QORPolyFace*> _cells;       ///< by face number
   Poly::Map<int, QORPolyVertex*> _vertices;  ///< by source
   std::vector<std::pair<const QORPolyCell*, int>> _origins;
 };

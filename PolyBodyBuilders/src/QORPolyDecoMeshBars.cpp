@@ -2,12 +2,22 @@
 
 #include <algorithm>
 
+#include "PolyIdenticalVertices.h"
 #include "PolyMeshArrays.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyDecoMeshObserver.h"
 #include "QORPolyMeshImpl.h"
 
 namespace {
+
+/// Whether the numbers in both values are equal in single precision.
+template <class Value>
+bool IsIdentical(const Value& a, const Value& b) {
+  using Poly::Builders::PolyIdenticalVertices;
+  for (std::size_t i = 0; i < sizeof(Value) / sizeof(double); ++i)
+    if (PolyIdenticalVertices::WordOf(a[i]) != PolyIdenticalVertices::WordOf(b[i])) return false;
+  return true;
+}
 
 /// All that goes by the numbers of the mesh.
 struct Decorations {
@@ -17,6 +27,10 @@ struct Decorations {
   QORPolyMeshVertexNTexCoordsLayer textures;
   QORPolyMeshVertexNUVsLayer uvs;
   QORMapOfIntToInt types;
+  /// What `GetVertexOfSide` answers, by vertex and triangle, where it is another vertex.
+  QORMapOfIntIntToInt vertexOfSide;
+  /// The vertices of the sides that meet at a vertex of a face, as a chain: the next one by vertex and face.
+  QORMapOfIntIntToInt nextSide;
 
   template <class Act>
   void ForEachFaceLayer(Act act) {
@@ -27,6 +41,30 @@ struct Decorations {
     ForEachFaceLayer([&](auto& layer) {
       if (layer.Find(removed, face)) layer.Set(kept, face, layer.Get(removed, face));
     });
+  }
+  int GetVertexOfSide(int vertex, int triangle) const {
+    const int* const found = vertexOfSide.IsEmpty() ? nullptr : vertexOfSide.Find({vertex, triangle});
+    return found ? *found : vertex;
+  }
+  /// Whether some layer has different values for the face at the two vertices.
+  bool IsSeamBetween(int one, int other, int face) {
+    bool isSeam = false;
+    ForEachFaceLayer([&](const auto& layer) {
+      const auto *const ofOne = layer.Find(one, face), *const ofOther = layer.Find(other, face);
+      isSeam |= ofOne && ofOther && !IsIdentical(*ofOne, *ofOther);
+    });
+    return isSeam;
+  }
+  /// The triangle's corner `removed` becomes `kept`, on the side where the face has the values of `removed`.
+  void PassCorner(int kept, int removed, int triangle) {
+    const int face = faces.Get(triangle), own = GetVertexOfSide(removed, triangle);
+    int side = kept;
+    while (side != own && IsSeamBetween(side, own, face)) {
+      nextSide.Insert({side, face}, own);
+      side = *nextSide.Find({side, face});
+    }
+    if (side != own) PassValues(side, own, face);
+    if (side != kept) vertexOfSide.Update({kept, triangle}, side);
   }
   void PassBarsAndType(int kept, int removed) {
     if (bars.GetMaxBarIndex()) bars.MergeVertices(kept, removed);
@@ -201,6 +239,10 @@ int QORPolyDecoMeshBars::GetBarFace(int bar) const {
   return !one ? other : !other || one == other ? one : 0;
 }
 
+int QORPolyDecoMeshBars::GetVertexOfSide(int vertex, int triangle) const {
+  return _parts ? _parts->GetVertexOfSide(vertex, triangle) : 0;
+}
+
 HRESULT QORPolyDecoMeshBars::GetMaxKeyForTriangles(int& face) const {
   face = 0;
   if (!_parts) return E_FAIL;
@@ -219,10 +261,10 @@ HRESULT QORPolyDecoMeshBars::GetCopyOfFacetSupportLayer(QORPolySurfaceFacetSuppo
 // ---- edits ----
 
 HRESULT QORPolyDecoMeshBars::MergeVertices(int kept, int removed) {
-  QORRawCollint faces;
-  if (FAILED(GetVertexFaces(removed, faces))) return E_FAIL;
+  QORRawCollint triangles;
+  if (!_parts || FAILED(_parts->mesh->GetTriangleNeighborsOfVertex(removed, triangles))) return E_FAIL;
   if (const HRESULT result = _parts->mesh->MergeVertices(kept, removed); FAILED(result)) return result;
-  for (const int face : faces) _parts->PassValues(kept, removed, face);
+  for (const int triangle : triangles) _parts->PassCorner(kept, removed, triangle);
   _parts->PassBarsAndType(kept, removed);
   return _parts->mesh->RemoveVertex(removed);
 }
@@ -249,7 +291,7 @@ HRESULT QORPolyDecoMeshBars::MergeVertices(std::span<const int> kept) {
         vanishes ? mesh.RemoveTriangle(triangle) : mesh.UpdateTriangle(triangle, now.data());
     if (FAILED(result)) return result;
     for (int i = 0; i < 3; ++i)
-      if (now[i] != before[i]) _parts->PassValues(now[i], before[i], _parts->faces.Get(triangle));
+      if (now[i] != before[i]) _parts->PassCorner(now[i], before[i], triangle);
   }
   for (const int vertex : removed) {
     if (const HRESULT result = mesh.RemoveVertex(vertex); FAILED(result)) return result;
@@ -271,12 +313,34 @@ HRESULT QORPolyDecoMeshBars::SplitBar(int a, int b, double t, int& vertex) {
   if (SUCCEEDED(result)) result = BlendInLayer(GetUVLayer(), a, b, t, vertex);
   if (FAILED(result)) return result;
 
-  QORRawCollint faces;
-  GetVertexFaces(vertex, faces);
-  for (const int face : faces)
+  QORRawCollint halves;
+  mesh.GetTriangleNeighborsOfVertex(vertex, halves);
+  Poly::Map<int, std::pair<int, int>> sides;  // by face: the ends whose blend the new vertex has itself
+  for (const int half : halves) {
+    const int face = _parts->faces.Get(half);
+    const std::pair ends(GetVertexOfSide(a, half), GetVertexOfSide(b, half));
+    int blended = vertex;
+    // The other side of a seam has a vertex of its own for a moment, which goes into the new one.
+    if (sides.Insert(face, ends) == S_FALSE && *sides.Find(face) != ends) mesh.AddVertex(position, blended);
     _parts->ForEachFaceLayer([&](auto& layer) {
-      if (layer.Find(a, face) && layer.Find(b, face))
-        layer.Set(vertex, face, Blend(layer.Get(a, face), layer.Get(b, face), t));
+      if (layer.Find(ends.first, face) && layer.Find(ends.second, face))
+        layer.Set(blended, face, Blend(layer.Get(ends.first, face), layer.Get(ends.second, face), t));
     });
+    if (blended == vertex) continue;
+    _parts->PassCorner(vertex, blended, half);
+    mesh.RemoveVertex(blended);
+  }
   return S_OK;
+}
+
+void QORPolyDecoMeshBars::PassToHalves(int triangle, int first, int second) {
+  int corners[6] = {};
+  _parts->mesh->GetTriangle(first, corners);
+  _parts->mesh->GetTriangle(second, corners + 3);
+  for (const int half : {first, second}) {
+    _parts->faces.Set(half, _parts->faces.Get(triangle));
+    for (const int vertex : corners)
+      if (const int side = GetVertexOfSide(vertex, triangle); side != vertex)
+        _parts->vertexOfSide.Update({vertex, half}, side);
+  }
 }

@@ -4,7 +4,6 @@
 
 HRESULT QORPolyDecoMeshObserver::ReactToSplitTriangle(int triangle, int first, int second) {
   if (!Poly::IsInitialised(_decorated)) return E_FAIL;
-  QORPolySurfaceFacetSupportLayer& faces = *_decorated->GetFacetSupportLayer();
-  const int face = faces.Get(triangle);
-  return FirstFailure(faces.Set(first, face), faces.Set(second, face));
+  _decorated->PassToHalves(triangle, first, second);
+  return S_OK;
 }

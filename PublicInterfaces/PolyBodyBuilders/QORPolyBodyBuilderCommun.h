@@ -62,8 +62,8 @@ class QOR_EXPORT QORPolyBodyBuilderCommun {
   HRESULT FillPolyBarsFromEdgeVertices();
   /// Where two triangles of different faces meet, each adds a bar.
   HRESULT FillPolyBarsFromTriangleSupport();
-  /// A bar wherever a face ends, whatever lies beyond, unless there is one. With these the body will have no
-  /// border without an edge.
+  /// A bar wherever a face ends, whatever lies beyond, and along its seams, unless there is one. With these
+  /// the body will have no border without an edge.
   HRESULT FillPolyBarsFromFaceBorders();
 
   // ---- tidying bars ----

@@ -5,7 +5,8 @@
 class QORPolyBodyGeometryLayer;
 
 /// Makes a body of a plain triangle mesh, or of loose triangles: finds the faces in it, and the edges and
-/// vertices where they meet or end.
+/// vertices where they meet or end. A face that meets itself along the seam of a texture, or along a crease
+/// that ends inside it, has an edge there and keeps the values of both sides.
 ///
 ///     const auto body = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(mesh);
 class QOR_EXPORT QORPolyBodyFromMeshBuilder {

@@ -14,6 +14,9 @@
 /// body. Triangles with the same face number make a face (0: none yet), chains of bars make edges, and a
 /// vertex has a normal and coordinates for each face around it.
 ///
+/// Where a face meets itself along a seam, as a label does that goes once around a tube, a vertex has several
+/// of them for one face: one for each side of the seam.
+///
 /// All numbers are those of the mesh, which must not be compacted meanwhile. Before `Init`, operations answer
 /// E_FAIL and questions 0 or null.
 class QOR_EXPORT QORPolyDecoMeshBars : public QORPolyRefCounted {
@@ -75,6 +78,9 @@ class QOR_EXPORT QORPolyDecoMeshBars : public QORPolyRefCounted {
   int GetVertexFace(int vertex) const;
   /// The only face beside the bar; 0 between two faces, or with more than two triangles.
   int GetBarFace(int bar) const;
+  /// Under which vertex the layers by face hold what the triangle has at this one: another one, which has
+  /// gone into it, where the triangle lies on a further side of a seam.
+  int GetVertexOfSide(int vertex, int triangle) const;
   /// The highest face number, at least 0.
   HRESULT GetMaxKeyForTriangles(int& face) const;
   HRESULT GetCopyOfFacetSupportLayer(QORPolySurfaceFacetSupportLayer& copy) const;
@@ -82,7 +88,8 @@ class QOR_EXPORT QORPolyDecoMeshBars : public QORPolyRefCounted {
   // ---- edits ----
 
   /// The triangles and bars of `removed` go over to `kept`, with its values for their faces and its being a
-  /// `PolyVertex`. Those that hold both vanish, and so does `removed`.
+  /// `PolyVertex`. Those that hold both vanish, and so does `removed`. Where the face of a triangle has other
+  /// values at `kept`, a seam arises.
   HRESULT MergeVertices(int kept, int removed);
   /// The same for many at once, and much faster: vertex v goes into `kept[v]`, which itself stays. The list
   /// has an entry for every number from 0 to the mesh's highest one.
@@ -92,8 +99,11 @@ class QOR_EXPORT QORPolyDecoMeshBars : public QORPolyRefCounted {
   HRESULT SplitBar(int a, int b, double t, int& vertex);
 
  private:
+  friend class QORPolyDecoMeshObserver;
   struct Parts;
   void InitPrivate(zul::SharedPtr<QORIPolyMesh> mesh);
+  /// The mesh has cut the triangle in two, which have its face and lie on the same sides of seams.
+  void PassToHalves(int triangle, int first, int second);
 
   std::unique_ptr<Parts> _parts;
   Wires _wires;

@@ -4,7 +4,8 @@
 
 class QORPolyDecoMeshBars;
 
-/// Keeps the face numbers of a decorated mesh right when its mesh cuts triangles in two.
+/// Keeps the face numbers of a decorated mesh, and the sides of its seams, right when its mesh cuts triangles
+/// in two.
 class QOR_EXPORT QORPolyDecoMeshObserver : public QORIPolyMeshObserver {
  public:
   explicit QORPolyDecoMeshObserver(QORPolyDecoMeshBars* decorated) : _decorated(decorated) {}

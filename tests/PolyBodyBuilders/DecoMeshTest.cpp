@@ -68,6 +68,29 @@ TEST(DecoMesh, EditsKeepTheDecorations) {
   }
 }
 
+TEST(DecoMesh, SplitsBothSidesOfASeam) {
+  QORPolyDecoMeshBars
+      decorated;  // the square, with its diagonal from 1 to 3 and, on the other side, from 4 to 5
+  AddFace(decorated,
+          {{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{0, 1, 2}, {3, 4, 5}}}, 7);
+  for (int vertex = 1; vertex <= 6; ++vertex) decorated.SetVertexUV(vertex, {1.0 * vertex, 0}, 7);
+  ASSERT_EQ(decorated.MergeVertices(std::vector{0, 1, 2, 3, 1, 3, 6}), 0);
+  int middle, corners[3];
+  ASSERT_EQ(decorated.SplitBar(1, 3, 0.25, middle), 0);
+  for (const int triangle : QORIPolyMeshTriangleIterator(decorated.GetPolyMesh())) {
+    decorated.GetPolyMesh()->GetTriangle(triangle, corners);
+    const bool isLower = std::ranges::find(corners, 2) != corners + 3;
+    for (const int vertex : corners) {
+      const double expected = vertex == middle ? (isLower ? 1.5 : 4.25)
+                              : isLower        ? vertex
+                              : vertex == 1    ? 4
+                              : vertex == 3    ? 5
+                                               : 6;
+      EXPECT_EQ(decorated.GetNUVsLayer()->Get(decorated.GetVertexOfSide(vertex, triangle), 7).x, expected);
+    }
+  }
+}
+
 TEST(DecoMesh, LetsGoOfTheCallersMesh) {
   const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
   QORPolyDecoMeshBars decorated;

@@ -15,6 +15,7 @@
 #include "QORPolyBodyGeometryLayer.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyBodyWithHealingBuilder.h"
 #include "Signature.h"
 
 namespace {
@@ -567,6 +568,49 @@ TEST(FromMesh, EachFaceKeepsItsNormalsAndCoordinates) {
         EXPECT_EQ(normal, FacetNormal(test::ToSoup(side), 0));
         EXPECT_TRUE(uv == pairOf(position, normal) && texture == uv);
       }
+  }
+}
+
+/// A seam runs down a ball, from pole to pole for the texture and as far as the equator for the normals: the
+/// triangles on its right have other values there.
+TEST(FromMesh, BothSidesOfASeamKeepTheirValues) {
+  const Soup ball = test::Exploded(test::Sphere({}, 1, 8));
+  const auto mesh = test::MakeMesh(ball, true);
+  mesh->AddVertexTextureCoordLayer();
+  const auto getValues = [](const Soup& soup, int t, int i) {
+    const QORMathPoint& p = soup.Corner(t, i);
+    const bool isRight = soup.Corner(t, 0).y + soup.Corner(t, 1).y + soup.Corner(t, 2).y < 0;
+    const bool isOnSeam = isRight && p.y == 0 && p.x > 0;
+    return std::pair(QORMathPoint2D(isOnSeam ? 5 : p.y, p.z),
+                     isOnSeam && p.z > 0 ? QORMathVector(0, -1, 0) : p.ToVector());
+  };
+  for (int t = 0; t < std::ssize(ball.triangles); ++t)
+    for (int i = 0; i < 3; ++i) {
+      const auto [texture, normal] = getValues(ball, t, i);
+      mesh->GetVertexTextureCoordLayer()->Set(ball.triangles[t][i] + 1, texture);
+      mesh->GetVertexNormalLayer()->Set(ball.triangles[t][i] + 1, normal);
+    }
+  for (const int mode : {0, 1}) {
+    const auto body = Build(mode, *mesh);
+    QORPolyBodyWithHealingBuilder builder;
+    builder.Concatenate(*body);
+    zul::SharedPtr<QORPolyBody> healed;
+    ASSERT_EQ(builder.BuildPolyBody(healed), 0);
+    for (const auto& made : {body, healed}) {
+      ExpectSolid(made, ball, 1, 1, 2);
+      const QORIPolyMesh& surface = *made->GetFace(1)->GetMesh();
+      const Soup soup = test::ToSoup(surface);
+      for (int t = 0; t < std::ssize(soup.triangles); ++t)
+        for (int i = 0; i < 3; ++i) {
+          const auto [texture, normal] = getValues(soup, t, i);
+          QORMathPoint2D ownTexture;
+          QORMathVector ownNormal;
+          surface.GetVertexTextureCoordLayer()->Get(soup.triangles[t][i] + 1, ownTexture);
+          surface.GetVertexNormalLayer()->Get(soup.triangles[t][i] + 1, ownNormal);
+          ASSERT_EQ(ownTexture, texture);
+          ASSERT_EQ(ownNormal, normal);
+        }
+    }
   }
 }
 

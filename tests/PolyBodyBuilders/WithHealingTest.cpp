@@ -97,28 +97,72 @@ TEST(WithHealing, SidesWithDifferentBorders) {
   }
 }
 
+std::vector<QORMathPoint> Circle(int n, double z, bool back) {
+  std::vector<QORMathPoint> points;
+  for (int i = 0; i < n; ++i) {
+    const double angle = 2 * std::numbers::pi * (back ? n - i : i) / n + 0.01;
+    points.emplace_back(10 * std::cos(angle), 10 * std::sin(angle), z);
+  }
+  return points;
+}
+
 // A tube and two discs whose circles are cut into different numbers of sides.
 TEST(WithHealing, RoundBorders) {
-  const auto circle = [](int n, double z, bool back) {
-    std::vector<QORMathPoint> points;
-    for (int i = 0; i < n; ++i) {
-      const double angle = 2 * std::numbers::pi * (back ? n - i : i) / n + 0.01;
-      points.emplace_back(10 * std::cos(angle), 10 * std::sin(angle), z);
-    }
-    return points;
-  };
   Soup tube = test::Prism(test::RegularPolygon(90, 10), 0, 5);
   std::erase_if(tube.triangles, [&](const auto& t) {
     return tube.points[t[0]].z == tube.points[t[1]].z && tube.points[t[1]].z == tube.points[t[2]].z;
   });
   QORPolyBodyWithHealingBuilder builder;
-  for (const Soup& soup : {tube, Star(circle(64, 0, true)), Star(circle(71, 5, false))})
+  for (const Soup& soup : {tube, Star(Circle(64, 0, true)), Star(Circle(71, 5, false))})
     builder.Concatenate(*test::MakeBody(soup));
   builder.SetTolerance(0.03f);  // the sides of 71 and fewer lie up to 0.012 inside the circle
   zul::SharedPtr<QORPolyBody> body;
   ASSERT_GE(builder.BuildPolyBody(body), 0);
   ExpectSolid(body, 3, 2, 2);
   EXPECT_NEAR(test::Volume(test::ToSoup(*body)), 500 * std::numbers::pi, 5);
+}
+
+// A label goes once around a tube. Its lids have other corners, which are put into the tube's rims after its
+// seam was closed.
+TEST(WithHealing, ALabelStaysWhole) {
+  constexpr int NbSides = 90;
+  const auto tube = test::MakeMesh({});
+  tube->AddVertexTextureCoordLayer();
+  for (int i = 0, low, high, number; i <= NbSides; ++i) {
+    const double angle = 2 * std::numbers::pi * (i % NbSides) / NbSides;
+    tube->AddVertex({10 * std::cos(angle), 10 * std::sin(angle), 0}, low);
+    tube->AddVertex({10 * std::cos(angle), 10 * std::sin(angle), 5}, high);
+    tube->GetVertexTextureCoordLayer()->Set(low, QORMathPoint2D(i, 0));
+    tube->GetVertexTextureCoordLayer()->Set(high, QORMathPoint2D(i, 1));
+    if (i == 0) continue;
+    tube->AddTriangle(low - 2, low, high, number);
+    tube->AddTriangle(low - 2, high, high - 2, number);
+  }
+  const auto open = QORPolyBody::NewNative();
+  open->MakeFace(tube.get());
+  QORPolyBodyWithHealingBuilder builder;
+  builder.Concatenate(*open);
+  for (const Soup& lid : {Star(Circle(64, 0, true)), Star(Circle(71, 5, false))})
+    builder.Concatenate(*test::MakeBody(lid));
+  builder.SetTolerance(0.03f);
+  zul::SharedPtr<QORPolyBody> body;
+  ASSERT_EQ(builder.BuildPolyBody(body), 0);
+  ExpectSolid(body, 3, 3, 2);
+
+  const QORIPolyMesh& label = *body->GetFace(1)->GetMesh();
+  double area = 0;
+  for (const int triangle : QORIPolyMeshTriangleIterator(label)) {
+    int corners[3];
+    QORMathPoint2D a, b, c;
+    label.GetTriangle(triangle, corners);
+    label.GetVertexTextureCoordLayer()->Get(corners[0], a);
+    label.GetVertexTextureCoordLayer()->Get(corners[1], b);
+    label.GetVertexTextureCoordLayer()->Get(corners[2], c);
+    const double twice = (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
+    EXPECT_GT(twice, 0);  // not mirrored
+    area += twice / 2;
+  }
+  EXPECT_NEAR(area, NbSides, 1e-9);
 }
 
 // Whatever the tolerance is to the size of the triangles, the outcome is a body whose cells hang together.
