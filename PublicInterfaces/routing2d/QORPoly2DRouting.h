@@ -49,10 +49,13 @@ class QOR_EXPORT QORPoly2DRouting {
   virtual unsigned char IsBoxActivated(unsigned id) = 0;
 
   /// `width` is the thickness reserved for a connector at its port; its first bend stays 2 x `height` away
-  /// from the side. `point` runs from 0 to 1 along the side, counter-clockwise around the box; any other is
-  /// refused.
+  /// from the side. `point` runs from 0 to 1 along the side, counter-clockwise around the box. One that lies
+  /// beyond an end by no more than the tolerance counts as that end, and any other is refused. It means
+  /// nothing for `Free` and `AnySide`, which take any finite number.
   virtual HRESULT AddPort(unsigned id, int boxId, BoxSide side, PortBehavior behavior, double width,
                           double height, double point) = 0;
+  /// Refuses a port whose point has meant nothing so far, if that is none of the side: give it one before. So
+  /// does `ModifyPortBoxSide`.
   virtual HRESULT ModifyPortBehavior(unsigned id, PortBehavior behavior) = 0;
   virtual HRESULT ModifyPortPoint(unsigned id, double point) = 0;
   virtual HRESULT ModifyPortBoxSide(unsigned id, BoxSide side) = 0;

@@ -17,8 +17,19 @@ bool IsFinite(std::initializer_list<double> values) {
                      [](double value) { return std::abs(value) <= QORGetDefaultTolerance().GetInfinite(); });
 }
 
-/// For a share of a side's length; no number is on none.
-bool IsOnSide(double point) { return point >= 0 && point <= 1; }
+/// Whether a port can have this point. Where its connector may end anywhere, any number will do.
+bool IsPointOf(QORPoly2DRouting::BoxSide side, QORPoly2DRouting::PortBehavior behavior, double point) {
+  const bool isAnywhere = side == QORPoly2DRouting::AnySide || behavior == QORPoly2DRouting::Free;
+  return isAnywhere ? IsFinite({point}) : point >= 0 && point <= 1;
+}
+
+/// Moves a point to the end of its side if it lies beyond that by no more than the tolerance.
+double PutOnSide(double point, QORPoly2DRouting::BoxSide side, const QORMathBox2D& box, double tolerance) {
+  const bool isUpright = side == QORPoly2DRouting::Left || side == QORPoly2DRouting::Right;
+  const double length = isUpright ? box.ymax - box.ymin : box.xmax - box.xmin;
+  const double end = std::clamp(point, 0.0, 1.0);
+  return std::abs(point - end) * length <= tolerance ? end : point;
+}
 
 bool IsSound(const QORMathBox2D& box) {
   return IsFinite({box.xmin, box.ymin, box.xmax, box.ymax}) && !box.IsEmpty();
@@ -125,9 +136,10 @@ HRESULT QORPoly2DOrthogonalRouting::AddPort(unsigned id, int boxId, BoxSide side
   if (_recorder) _recorder->AddPort(id, boxId, side, behavior, width, height, point);
   QORPoly2DOrthogonalRoutingBox* box = FindBox(boxId);
   const bool isKnown = side >= Left && side <= AnySide && behavior >= Fixed && behavior <= Free;
-  if (FindPort(id) || (id == 0 && side == AnySide) || !box || !isKnown || !IsFinite({width, height}) ||
-      !IsOnSide(point))
+  if (FindPort(id) || (id == 0 && side == AnySide) || !box || !isKnown || !IsFinite({width, height}))
     return E_INVALIDARG;
+  point = PutOnSide(point, side, box->_geometry, _tolerance);
+  if (!IsPointOf(side, behavior, point)) return E_INVALIDARG;
   box->_ports[id] = _ports[id] =
       std::make_shared<QORPoly2DOrthogonalRoutingPort>(id, boxId, side, behavior, width, height, point);
   return S_OK;
@@ -137,7 +149,9 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortBehavior(unsigned id, PortBehavior
   if (_recorder) _recorder->ModifyPortBehavior(id, behavior);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
   const bool isKnown = behavior >= Fixed && behavior <= Free;
-  if (!port || !isKnown || (behavior != Fixed && CountConnections(id) > 1)) return E_INVALIDARG;
+  if (!port || !isKnown || (behavior != Fixed && CountConnections(id) > 1) ||
+      !IsPointOf(port->_side, behavior, port->_point))
+    return E_INVALIDARG;
   port->_behavior = behavior;
   return ResetAll();
 }
@@ -145,7 +159,10 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortBehavior(unsigned id, PortBehavior
 HRESULT QORPoly2DOrthogonalRouting::ModifyPortPoint(unsigned id, double point) {
   if (_recorder) _recorder->ModifyPortPoint(id, point);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
-  if (!port || !IsOnSide(point)) return E_INVALIDARG;
+  if (!port) return E_INVALIDARG;
+  if (const QORPoly2DOrthogonalRoutingBox* box = FindBox(port->_boxId))
+    point = PutOnSide(point, port->_side, box->_geometry, _tolerance);
+  if (!IsPointOf(port->_side, port->_behavior, point)) return E_INVALIDARG;
   port->_point = port->_computedPoint = point;
   return ResetAll();
 }
@@ -154,7 +171,9 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortBoxSide(unsigned id, BoxSide side)
   if (_recorder) _recorder->ModifyPortBoxSide(id, side);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
   const bool isKnown = side >= Left && side <= AnySide;
-  if (!port || !isKnown || (side == AnySide && CountConnections(id) > 1)) return E_INVALIDARG;
+  if (!port || !isKnown || (side == AnySide && CountConnections(id) > 1) ||
+      !IsPointOf(side, port->_behavior, port->_point))
+    return E_INVALIDARG;
   port->_side = port->_computedSide = side;
   return ResetAll();
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <optional>
 #include <sstream>
 
 #include "QORZULProgressBar.h"
@@ -87,6 +88,44 @@ TEST(Router, RefusesWhatItCannotKeep) {
   EXPECT_EQ(router.AddConnector(3, 4, 3), E_INVALIDARG);
   EXPECT_EQ(router.RemoveConnector(1), S_OK);
   EXPECT_EQ(router.AddConnector(3, 4, 3), S_OK);
+}
+
+// The side is 10 long, and the tolerance 1e-5.
+TEST(Router, PointsBelongToTheSideUnlessTheyMeanNothing) {
+  constexpr double Rounded = 5e-7, Outside = 5e-6;
+  struct Situation {
+    Routing::BoxSide side;
+    Routing::PortBehavior behavior;
+    double point;
+    std::optional<double> kept;
+  };
+  const Situation situations[] = {
+      {Routing::Right, Routing::Fixed, 1 + Rounded, 1},  {Routing::Right, Routing::Preferred, -Rounded, 0},
+      {Routing::Right, Routing::Fixed, 1 + Outside, {}}, {Routing::Right, Routing::Preferred, -Outside, {}},
+      {Routing::Right, Routing::Free, -1, -1},           {Routing::AnySide, Routing::Fixed, 7, 7},
+      {Routing::Right, Routing::Free, std::nan(""), {}}, {Routing::AnySide, Routing::Fixed, INFINITY, {}}};
+  for (const auto& [side, behavior, point, kept] : situations) {
+    SCOPED_TRACE(testing::Message() << side << ' ' << behavior << ' ' << point);
+    Router router(QORMathBox2D({0, 0}, {100, 50}), 1);
+    router.AddBox(1, QORMathBox2D({10, 10}, {20, 20}), {});
+    EXPECT_EQ(router.AddPort(1, 1, side, behavior, 0, 0, point), kept ? S_OK : E_INVALIDARG);
+    router.AddPort(2, 1, side, behavior, 0, 0, 0.5);
+    EXPECT_EQ(router.ModifyPortPoint(2, point), kept ? S_OK : E_INVALIDARG);
+    QORPoly2DOrthogonalRoutingPort* port = nullptr;
+    ASSERT_EQ(router.GetPort(2, port), S_OK);
+    EXPECT_EQ(port->GetPoint(), kept.value_or(0.5));
+  }
+
+  // A port that becomes fixed needs a point first.
+  Router router(QORMathBox2D({0, 0}, {100, 50}), 1);
+  router.AddBox(1, QORMathBox2D({10, 10}, {20, 20}), {});
+  router.AddPort(1, 1, Routing::Right, Routing::Free, 0, 0, -1);
+  router.AddPort(2, 1, Routing::AnySide, Routing::Fixed, 0, 0, -1);
+  for (const HRESULT expected : {E_INVALIDARG, S_OK}) {
+    EXPECT_EQ(router.ModifyPortBehavior(1, Routing::Fixed), expected);
+    EXPECT_EQ(router.ModifyPortBoxSide(2, Routing::Right), expected);
+    for (const unsigned port : {1, 2}) router.ModifyPortPoint(port, 0.5);
+  }
 }
 
 TEST_F(Facing, ComputesOnlyWhatChanged) {
