@@ -28,7 +28,7 @@ double GetLength(const QORIPolyCurve& curve) {
 }
 
 zul::SharedPtr<QORPolyBody> MakePart(const Mesh& mesh) {
-  const auto body = MakeBody(mesh);
+  const auto body = MakePlainBody(mesh);
   // It has an inside then, even where a triangle is missing.
   if (IsNearlyClosed(mesh)) Check(Poly::SetSolidType(*body), "declaring a solid");
   return body;

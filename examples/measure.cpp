@@ -83,7 +83,7 @@ void Run(Arguments& arguments) {
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const Mesh mesh = ReadMesh(arguments[i]);
     watch.Time([&] {
-      bodies[i] = MakeBody(UniteIfOverlapping(mesh));
+      bodies[i] = MakePlainBody(UniteIfOverlapping(mesh));
       PrintSize(arguments[i].c_str(), *bodies[i]);
     });
   }

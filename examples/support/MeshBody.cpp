@@ -20,8 +20,19 @@ void CheckMesh(HRESULT code, const std::string& fileName = {}) {
   if (FAILED(code)) throw std::runtime_error((fileName.empty() ? "the mesh" : fileName) + " is refused");
 }
 
+zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyFromMeshBuilder::Mode mode,
+                                     QORPolyBodyGeometryLayer* forms) {
+  if (mesh.triangles.empty())
+    throw std::runtime_error((mesh.fileName.empty() ? "the mesh" : mesh.fileName) + " has no triangles");
+  zul::SharedPtr<QORPolyBody> body;
+  const HRESULT result = QORPolyBodyFromMeshBuilder(mode).Run(*ToPolyMesh(mesh), body, forms);
+  CheckMesh(result, mesh.fileName);
+  if (result == S_FALSE) std::fprintf(stderr, "triangles without area or standing twice are left out\n");
+  return body;
+}
+
 /// Triangles that stand twice, or on points of their own, would pass for faults of a closed mesh.
-Mesh TakeOutDoubles(const Mesh& mesh) { return IsClosed(mesh) ? mesh : GetMesh(*MakeBody(mesh)); }
+Mesh TakeOutDoubles(const Mesh& mesh) { return IsClosed(mesh) ? mesh : GetMesh(*MakePlainBody(mesh)); }
 
 }  // namespace
 
@@ -60,14 +71,11 @@ Mesh GetMesh(const QORIPolyMesh& mesh) {
 }
 
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms) {
-  if (mesh.triangles.empty())
-    throw std::runtime_error((mesh.fileName.empty() ? "the mesh" : mesh.fileName) + " has no triangles");
-  zul::SharedPtr<QORPolyBody> body;
-  const HRESULT result =
-      QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*ToPolyMesh(mesh), body, forms);
-  CheckMesh(result, mesh.fileName);
-  if (result == S_FALSE) std::fprintf(stderr, "triangles without area or standing twice are left out\n");
-  return body;
+  return MakeBody(mesh, QORPolyBodyFromMeshBuilder::Forms, forms);
+}
+
+zul::SharedPtr<QORPolyBody> MakePlainBody(const Mesh& mesh) {
+  return MakeBody(mesh, QORPolyBodyFromMeshBuilder::Discontinuities, nullptr);
 }
 
 zul::SharedPtr<QORPolyBody> MakeSolid(const Mesh& mesh) {

@@ -23,7 +23,9 @@ Mesh GetMesh(const QORIPolyMesh& mesh);
 /// programs write every triangle with points of its own. Throws std::runtime_error when the body cannot be
 /// made.
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms = nullptr);
-/// The same for a mesh that has to be closed: throws std::runtime_error when it is not.
+/// The same for what does not depend on the faces: it looks for no forms, which takes longer than all else.
+zul::SharedPtr<QORPolyBody> MakePlainBody(const Mesh& mesh);
+/// As `MakeBody`, for a mesh that has to be closed: throws std::runtime_error when it is not.
 zul::SharedPtr<QORPolyBody> MakeSolid(const Mesh& mesh);
 /// A solid with six faces.
 zul::SharedPtr<QORPolyBody> MakeBlock(const QORMathPoint& low, const QORMathPoint& high);
