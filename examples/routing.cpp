@@ -69,12 +69,14 @@ void Run(Arguments& arguments) {
   QORPoly2DOrthogonalRouting router(QORMathBox2D({0, 0}, {Width, Height}), 1);
   router.SetMinimalDistanceBetweenConnectors(7);
   router.SetMinimalDistanceBetweenConnectorsAndBoxes(9);
+  Routing::CornerLimits corners;
+  corners.fill(4);  // No connector ends nearer to a corner.
   unsigned id = 0;
   for (const Unit& unit : Units)
     router.AddBox(
         ++id,
         QORMathBox2D({unit.x - HalfWidth, unit.y - HalfHeight}, {unit.x + HalfWidth, unit.y + HalfHeight}),
-        {});
+        corners);
   int port = 0;
   for (const Connection& c : Connections) {  // The router chooses the sides, and finds room on them.
     router.AddPort(++port, c.from, Routing::AnySide, Routing::Preferred, 0, 0, 0.5);
