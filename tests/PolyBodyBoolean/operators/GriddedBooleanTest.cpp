@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <map>
 #include <numeric>
 
 #include "BooleanJudge.h"
+#include "Origins.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyGriddedBoolean.h"
@@ -172,6 +174,35 @@ TEST(GriddedBoolean, TakesCutsThatMissACornerByRoundingOnly) {
   std::iota(faces.begin(), faces.end(), 0);
   EXPECT_TRUE(test::IsResultOf(*Combine(test::MakeBody(a, faces), test::MakeBody(b, faces), test::Union),
                                test::Union, a, b));
+}
+
+/// Where files of few digits hold flush boxes, they cross in needles. As these went, some opened over a
+/// neighbour.
+TEST(GriddedBoolean, TrianglesLieOnTheFacesFromWhichTheyCome) {
+  for (const int seed : {404, 673}) {  // of some thousand, two in which that happens
+    test::Random random(seed);
+    const QORMathTransformation motion = test::RandomMotion(random);
+    Body boxes[2];
+    for (Body& body : boxes) {
+      QORMathPoint low, high;
+      for (int axis = 0; axis < 3; ++axis) {
+        low[axis] = 10 * test::UniformInt(random, 0, 3);
+        high[axis] = low[axis] + 10 * test::UniformInt(random, 1, 3);
+      }
+      test::Soup box = test::Moved(test::Box(low, high), motion);
+      for (QORMathPoint& point : box.points)
+        for (const int axis : {0, 1, 2}) point[axis] = std::round(1e4 * point[axis]) / 1e4;
+      body = test::MakeBody(box, test::SidesOfBox(box), true);
+    }
+    for (const auto operation : test::AllOperations) {
+      QORPolyBodyGriddedBoolean boolean(*boxes[0], nullptr, *boxes[1], nullptr);
+      boolean.ReplaceOverlay(0, 1, /*withVolumes=*/true, /*refusesDoubt=*/false);
+      test::OriginRecorder origins(/*withGeometry=*/true);
+      QORPolyBody* result = nullptr;
+      ASSERT_EQ(boolean.Run(operation, result, &origins), S_OK);
+      EXPECT_TRUE(origins.AreTrueOf(*Body::Attach(result), 1e-3)) << seed << ' ' << operation;
+    }
+  }
 }
 
 TEST(GriddedBoolean, ReadsAnEditedResultAnew) {

@@ -252,6 +252,23 @@ class SurfaceSimplifier {
     return goesAlong || !hasBorder;
   }
 
+  /// Where a triangle comes from.
+  struct Origin {
+    int piece;
+    bool isTurned;
+    QORMathVector direction;
+    int face;  ///< 0 if nobody has told
+  };
+  Origin GetOrigin(int t) const {
+    return {_triangles[t].piece, _triangles[t].isTurned, _directions[t], _faces.empty() ? 0 : _faces[t]};
+  }
+  void SetOrigin(int t, const Origin& origin) {
+    _triangles[t].piece = origin.piece;
+    _triangles[t].isTurned = origin.isTurned;
+    _directions[t] = origin.direction;
+    if (!_faces.empty()) _faces[t] = origin.face;
+  }
+
   // ---- thin triangles ----
 
   bool FlipThinTriangles() {
@@ -297,10 +314,7 @@ class SurfaceSimplifier {
       return -1;
     _corners.Move(beyond, apex);
     _corners.Move(from, far);
-    _triangles[t].piece = _triangles[u].piece;
-    _triangles[t].isTurned = _triangles[u].isTurned;
-    _directions[t] = _directions[u];
-    if (!_faces.empty()) _faces[t] = _faces[u];
+    SetOrigin(t, GetOrigin(u));
     return u;
   }
 

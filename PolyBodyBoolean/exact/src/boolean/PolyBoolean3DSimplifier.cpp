@@ -25,6 +25,7 @@
 #include "PolyBoolean3DUnevenFaces.h"
 #include "PolyDisjointSets.h"
 #include "PolyIndexLoops.h"
+#include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyMeshArrangement.h"
 
 namespace Poly::Boolean3D {
@@ -102,6 +103,35 @@ class FoldSimplifier final : public SurfaceSimplifier {
     // Along the edge whose list is the shortest: the middle of a fan has thousands of triangles.
     const bool isFirst = std::min(_corners.Count(a), _corners.Count(b)) <= _corners.Count(c);
     return isFirst ? _corners.FindTriangle(b, a, c) : _corners.FindTriangle(c, b, a);
+  }
+
+  void Collapse(int point, int target) override {
+    if (Ring ring; !_faces.empty() && FindRing(point, ring) && !KeepsFaces(point, target, ring))
+      HandOverOrigins(point, target, ring);
+    SurfaceSimplifier::Collapse(point, target);
+  }
+  /// A point that leaves a fold can leave the borders of its faces, too, and needles may then open over faces
+  /// from which they do not come. So each triangle gets the origin of the one that has covered its middle.
+  void HandOverOrigins(int point, int target, const Ring& ring) {
+    std::vector<Origin> origins;
+    for (int i = 0; i < ring.size; ++i) origins.push_back(GetOrigin(ring[i].triangle));
+    for (int i = 0; i < ring.size; ++i) {
+      const auto& [a, b, triangle] = ring[i];
+      if (a == target || b == target || _points.IsThin({target, a, b})) continue;
+      const QORMathVector normal = _points.NormalOf(target, a, b);
+      const QORMathPoint middle =
+          _points[target].position + (_points.Between(target, a) + _points.Between(target, b)) * (1.0 / 3);
+      const auto getDistance = [&](int k) {
+        if (!IsTurnedTowards(normal, origins[k].direction)) return HUGE_VAL;
+        return QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
+            middle,
+            {_points[point].position, _points[ring[k].end].position, _points[ring[k].nextEnd].position});
+      };
+      int nearest = i;
+      for (int k = 0; k < ring.size; ++k)
+        if (getDistance(k) < getDistance(nearest)) nearest = k;
+      SetOrigin(triangle, origins[nearest]);
+    }
   }
 
   int FindTarget(int point, Ring& ring) const override {

@@ -198,14 +198,19 @@ bool HaveFlatFacesCutEachOther(const Boolean3D::Boundary& boundary,
     int low, high, origin;
     auto operator<=>(const Side&) const = default;
   };
-  std::vector<Side> sides;
+  std::vector<int> pieces;  // each once, though several triangles may come from it by now
   for (const Boolean3D::Boundary::Triangle& triangle : boundary.triangles)
-    if (const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(triangle.piece);
-        !arrangement.IsWhole(piece))
-      for (int k = 0; k < 3; ++k) {
-        const auto [low, high] = std::minmax<int>(piece.corners[k], piece.corners[(k + 1) % 3]);
-        sides.push_back({low, high, piece.origin});
-      }
+    if (!arrangement.IsWhole(arrangement.GetPiece(triangle.piece))) pieces.push_back(triangle.piece);
+  std::ranges::sort(pieces);
+  pieces.erase(std::ranges::unique(pieces).begin(), pieces.end());
+  std::vector<Side> sides;
+  for (const int number : pieces) {
+    const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(number);
+    for (int k = 0; k < 3; ++k) {
+      const auto [low, high] = std::minmax<int>(piece.corners[k], piece.corners[(k + 1) % 3]);
+      sides.push_back({low, high, piece.origin});
+    }
+  }
   std::ranges::sort(sides);
 
   const auto getNormal = [&](int triangle) {
