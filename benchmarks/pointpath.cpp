@@ -42,4 +42,28 @@ BENCHMARK(AroundCube)
     ->Args({100, 1})
     ->Args({300, 1});
 
+/// From one half of a tilted room into the other. The argument is the width of the opening between them in
+/// hundredths of what passes.
+void ThroughOpening(benchmark::State& state) {
+  constexpr double Room = 15, Thick = 0.1;
+  const double half = state.range(0) / 100.0;
+  const auto room =
+      test::MakeBody(test::Together({test::Box({-Room, -Thick, -Room}, {-half, Thick, Room}),
+                                     test::Box({half, -Thick, -Room}, {Room, Thick, Room}),
+                                     test::Box({-half, -Thick, -Room}, {half, Thick, -half}),
+                                     test::Box({-half, -Thick, half}, {half, Thick, Room}),
+                                     test::Reversed(test::Box({-Room, -Room, -Room}, {Room, Room, Room}))}));
+  QORMathTransformation placement(QORMath3x3Matrix(0.7, {1, 2, 3}), {});
+  QORRawCollPV bodies;
+  bodies.Append(room.get());
+  bodies.Append(&placement);
+  QORPolyPathPlanning planner;
+  for (auto _ : state) {
+    planner.SetGeometry(bodies);
+    benchmark::DoNotOptimize(
+        planner.Run(placement * QORMathPoint(3, -10, 2), placement * QORMathPoint(-2, 10, 1), 1));
+  }
+}
+BENCHMARK(ThroughOpening)->Unit(benchmark::kMillisecond)->Arg(1)->Arg(90)->Arg(120)->Arg(400);
+
 }  // namespace

@@ -23,9 +23,10 @@ class ClosedSkins;
 ///       for (const auto& element : *planner.GetPath()) use(element.point);
 ///     }
 ///
-/// Only their surfaces are in the way: the inside of a closed body is as free as the outside. Gaps and points
-/// that keep less than about five times the tolerance from a surface may count as occupied. Space is explored
-/// as far as a way needs it, and remembered for the next one.
+/// Only their surfaces are in the way: the inside of a closed body is as free as the outside. An opening has
+/// to be a fifth wider than twice the tolerance, and a start or target as much farther from a surface than
+/// the tolerance; less may count as occupied. Space is explored as far as a way needs it, and remembered for
+/// the next one.
 class QOR_EXPORT QORPolyPathPlanning {
  public:
   QORPolyPathPlanning();
@@ -56,14 +57,29 @@ class QOR_EXPORT QORPolyPathPlanning {
 
   bool MeasureBodies();
   bool AreSeparated(const QORMathPoint& start, const QORMathPoint& target);
-  HRESULT Search(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
-                 double tolerance, double effort);
-  void PrepareTree(QORMathBox space, double tolerance, double effort);
+  /// How a search sees the bodies: as boxes that cover all that is nearer to them than the distance.
+  struct View {
+    double distance;
+    double cellWidth;                 ///< of the smallest boxes
+    QORMathTransformation turn = {};  ///< applied to the scene before
+    bool operator==(const View&) const = default;
+  };
+  /// What searches have found out about a view.
+  struct Exploration {
+    View view;
+    std::unique_ptr<QORPolyPathPlanningBIHTree> tree;
+  };
+
+  HRESULT SearchTightly(const QORMathPoint& start, const QORMathPoint& target, double tolerance);
+  QORMathTransformation LayWallsAlongAxes() const;
+  HRESULT Search(const QORMathPoint& start, const QORMathPoint& target, const View& view, double effort,
+                 std::vector<QORMathPoint> line = {});
+  const QORPolyPathPlanningBIHTree& GetTree(const QORMathBox& ends, const View& view, double effort);
 
   std::vector<PlacedBody> _bodies;
   QORMathBox _extent;            ///< of the bodies; empty until they are read
   std::size_t _nbTriangles = 0;  ///< of the bodies
-  std::unique_ptr<QORPolyPathPlanningBIHTree> _tree;
-  double _tolerance = 0;  ///< of the tree
+  std::vector<Exploration> _explored;
+  std::size_t _nbItems = 0;  ///< in the tree of the last search
   std::unique_ptr<QORPolyPathPlanningPath> _path;
 };

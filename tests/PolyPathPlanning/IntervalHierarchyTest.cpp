@@ -64,7 +64,7 @@ TEST(IntervalHierarchy, OccupiesWhatIsNearAndLittleElse) {
       for (const test::Soup& soup : triangles)
         distance = std::min(distance, std::sqrt(test::SquareDistance(
                                           point, {soup.points[0], soup.points[1], soup.points[2]})));
-      ASSERT_TRUE(IsOccupied(tree, point) ? distance < 5 * tolerance : distance >= tolerance)
+      ASSERT_TRUE(IsOccupied(tree, point) ? distance < (1 + std::sqrt(3)) * tolerance : distance >= tolerance)
           << i << ": " << distance / tolerance;
     }
   }

@@ -124,6 +124,47 @@ TEST(PointPath, TellsWhyThereIsNone) {
   EXPECT_EQ(empty.Run({0, 0, 0}, {5.5, 5.5, 5}, 0.1), E_FAIL);
 }
 
+/// A closed room, and a wall across it, each turned in its own way. The wall has two square openings, and the
+/// first is on the straight way.
+TEST(PointPath, LeadsThroughAnOpeningAFifthWiderThanWhatPasses) {
+  constexpr double Room = 9, Thick = 0.3, Second = 4, Tolerance = 1;
+  const auto room = test::MakeBody(test::Reversed(test::Box({-Room, -Room, -Room}, {Room, Room, Room})));
+  const QORMath3x3Matrix upright, level(0.7, {0, 0, 1}), skew(0.7, {1, 2, 3});
+  for (const auto& [ofRoom, ofWall] : {std::pair(upright, level), {skew, skew}, {skew, skew * level}})
+    for (const auto& [first, second] : {std::pair(1.2, 0.5), {1.05, 1.2}, {0.95, 0.5}}) {
+      // The wall is longer than the room, so that it closes it however the two stand.
+      std::vector<QORMathBox> pieces{{{-2 * Room, 0, -Room}, {-first, Thick, Room}},
+                                     {{first, 0, -Room}, {Second - second, Thick, Room}},
+                                     {{Second + second, 0, -Room}, {2 * Room, Thick, Room}}};
+      for (const auto& [at, half] : {std::pair(0.0, first), {Second, second}}) {
+        pieces.push_back({{at - half, 0, -Room}, {at + half, Thick, -half}});
+        pieces.push_back({{at - half, 0, half}, {at + half, Thick, Room}});
+      }
+      std::vector<test::Soup> soups;
+      for (const QORMathBox& piece : pieces) soups.push_back(test::Box(piece.GetLow(), piece.GetHigh()));
+      const auto wall = test::MakeBody(test::Together(soups));
+      QORMathTransformation roomTurned(ofRoom, {}), wallTurned(ofWall, {}), back;
+      QORRawCollPV list;
+      list.Append(room.get()), list.Append(&roomTurned), list.Append(wall.get()), list.Append(&wallTurned);
+      QORPolyPathPlanning planner;
+      planner.SetGeometry(list);
+      const QORMathPoint start = wallTurned * QORMathPoint(0.5, -5, 1),
+                         target = wallTurned * QORMathPoint(-0.5, 5, -1);
+      const bool isOpen = std::max(first, second) > Tolerance;
+      ASSERT_EQ(planner.Run(start, target, Tolerance), isOpen ? S_OK : S_FALSE) << first;
+      if (!isOpen) continue;
+      const Scene scene(pieces);  // measures in the wall's own directions
+      ASSERT_EQ(wallTurned.ComputeInverse(back), S_OK);
+      QORMathPoint before = start;
+      for (const auto& element : *planner.GetPath()) {
+        for (double t = 0; t <= 1; t += 0.01)
+          ASSERT_GE(scene.Distance(back * (before * (1 - t) + element.point * t)), Tolerance * (1 - 1e-9));
+        before = element.point;
+      }
+      ASSERT_EQ(before, target);
+    }
+}
+
 /// A room: its inside, its walls and the outside. Turned, no piece of it lies along the axes; upright, its
 /// inside is a single free cell.
 TEST(PointPath, NeverLeadsThroughAClosedSurface) {
