@@ -71,6 +71,12 @@ add_test(NAME example_geodesic_overlap COMMAND example_geodesic ${data}/bolt.obj
 set_tests_properties(example_geodesic_overlap PROPERTIES PASS_REGULAR_EXPRESSION "# 35.9442 mm")
 add_test(NAME example_remesh COMMAND example_remesh ${data}/block.obj ${PROJECT_BINARY_DIR}/remesh.obj 5)
 set_tests_properties(example_remesh PROPERTIES PASS_REGULAR_EXPRESSION "triangles [0-9][0-9][0-9][0-9] volume 64000 area 9600")
+# Refining alone gives 968 triangles, many of them thin, between the short sides of its curves.
+add_test(NAME example_remesh_curved COMMAND example_remesh ${data}/knob.off ${PROJECT_BINARY_DIR}/remeshed_knob.obj 10)
+set_tests_properties(example_remesh_curved PROPERTIES PASS_REGULAR_EXPRESSION "triangles 7[0-9][0-9] volume 187")
+# A bent sheet is thinner than its two sides would move.
+add_test(NAME example_remesh_thin COMMAND example_remesh ${data}/bent.obj ${PROJECT_BINARY_DIR}/remeshed_sheet.obj 20)
+set_tests_properties(example_remesh_thin PROPERTIES PASS_REGULAR_EXPRESSION "^remesh: the surface would cross itself")
 add_test(NAME example_fillholes COMMAND example_fillholes ${data}/cup.obj ${PROJECT_BINARY_DIR}/closed.obj)
 set_tests_properties(example_fillholes PROPERTIES PASS_REGULAR_EXPRESSION "2 holes, 0 stay open.*triangles 16 volume 1036 ")
 add_test(NAME example_bodyboolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:example_bodyboolean> -DDATA=${data}
