@@ -242,12 +242,12 @@ class QORPolyBodyRepair::Impl {
   /// The attempts above refuse solids with holes, and keep walls between solids that lie flush but for
   /// rounding.
   HRESULT MakeHull(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
-    // Sewing gaps is many times as fast as the attempt with a tolerance.
-    const bool sewsFirst =
-        _contactTolerance > 0 && QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*operand.body) != S_OK;
+    // Of an open body, the attempts with a tolerance mostly come to nothing. Where it is large, they take many
+    // times as long and as much memory as this.
+    const bool closesFirst = QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*operand.body) != S_OK;
     HRESULT closed = E_FAIL;
-    if (sewsFirst) {
-      status.SetGlobalTolerantUsed(true);
+    if (closesFirst) {
+      status.SetGlobalTolerantUsed(_contactTolerance > 0);
       closed = CloseSolid(operand, origins);
       if (closed == S_OK || closed == E_ABORT) return closed;
     }
@@ -255,7 +255,7 @@ class QORPolyBodyRepair::Impl {
     const HRESULT code = RunAttempts(operand, origins);
     if (code == E_ABORT) return code;
     if (code == S_OK) return HealWithinRounding(code, GetHealingOptions(*operand.body), operand, origins);
-    if (sewsFirst)
+    if (closesFirst)
       result = lacking;
     else
       closed = CloseSolid(operand, origins);
