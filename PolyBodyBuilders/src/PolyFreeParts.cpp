@@ -1,10 +1,12 @@
 #include "PolyFreeParts.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
-#include <unordered_map>
+#include <utility>
 
 #include "PolyBarTriangles.h"
+#include "PolyIndexLoops.h"
 
 using namespace Poly::Builders;
 
@@ -18,49 +20,140 @@ constexpr double LargestTurnOfFaces = 0.35;  ///< the same between two parts tha
 constexpr int LeastFace = 100;               ///< so many triangles
 const double CosFlat = std::cos(0.09);       ///< sides that turn less are no gap in a crease
 
-/// Calls `act(a, b, length, cosine, isSmooth)` for each side between two free triangles, with the cosine of
-/// the angle between their planes. Across a needle, the triangles beyond it are neighbours.
+/// A side between two free triangles.
+struct FreeSide {
+  int first, second;
+  int triangle, corner;  ///< where it begins: in the first triangle, or in a needle between the two
+  bool isSmooth;
+};
+
+/// Calls `act` for the free sides of a triangle. Across a needle, the triangles beyond it are neighbours.
 template <class Act>
-void ForEachFreeSide(const Mesh& mesh, Act act) {
+void ForEachFreeSide(const Mesh& mesh, int t, const Act& act) {
   const auto isFree = [&](const Neighbour& next) {
     return next.triangle >= 0 && !mesh.regionOf[next.triangle] && !mesh.IsNeedle(next.triangle);
   };
-  for (int t = 0; t < mesh.Size(); ++t)
-    for (int side = 0; side < 3 && !mesh.regionOf[t]; ++side) {
-      const Neighbour &next = mesh.neighbours[t][side], &beyond = mesh.neighbours[t][(side + 1) % 3];
-      if (!isFree(next)) continue;
-      const double length = mesh.Corner(t, side).DistanceTo(mesh.Corner(t, (side + 1) % 3));
-      const auto cosineTo = [&](int other) {
-        return std::min(1.0, std::abs(mesh.normals[next.triangle] * mesh.normals[other]));
-      };
-      if (!mesh.IsNeedle(t)) {
-        if (t < next.triangle) act(t, next.triangle, length, cosineTo(t), next.isSmooth);
-      } else if (isFree(beyond)) {
-        act(beyond.triangle, next.triangle, length, cosineTo(beyond.triangle),
-            mesh.normals[next.triangle] * mesh.normals[beyond.triangle] >= Poly::CosSharp);
-      }
+  for (int side = 0; side < 3 && !mesh.regionOf[t]; ++side) {
+    const Neighbour &next = mesh.neighbours[t][side], &beyond = mesh.neighbours[t][(side + 1) % 3];
+    if (!isFree(next)) continue;
+    if (!mesh.IsNeedle(t)) {
+      if (t < next.triangle) act(FreeSide{t, next.triangle, t, side, next.isSmooth});
+    } else if (isFree(beyond)) {
+      act(FreeSide{beyond.triangle, next.triangle, t, side,
+                   mesh.normals[next.triangle] * mesh.normals[beyond.triangle] >= Poly::CosSharp});
     }
+  }
 }
+/// The same for all triangles, from several threads at once.
+template <class Act>
+void ForEachFreeSide(const Mesh& mesh, const Act& act) {
+  Poly::ForEachIndex(mesh.Size(), Poly::AllThreads, [&](int t) { ForEachFreeSide(mesh, t, act); });
+}
+
+/// Of the angle between the planes of the two triangles.
+double GetCosine(const Mesh& mesh, const FreeSide& side) {
+  return std::min(1.0, std::abs(mesh.normals[side.first] * mesh.normals[side.second]));
+}
+
+/// All sides between two parts.
+struct Border {
+  double length = 0;
+  double turn = 0;  ///< the sum of the angles at its sides, each times the side's length
+
+  void operator+=(const Border& other) { length += other.length, turn += other.turn; }
+};
+
+/// The borders of one part, by the part beyond: a hash table without any overhead, as there are millions,
+/// nearly all of them with three borders.
+class BorderTable {
+ public:
+  struct Entry {
+    int other = Nobody;
+    int border = 0;
+  };
+
+  int Size() const { return _size; }
+  const Entry* Find(int other) const {
+    if (_entries.empty()) return nullptr;
+    const Entry& entry = _entries[PlaceOf(other)];
+    return entry.other == other ? &entry : nullptr;
+  }
+  /// There must be none with that part yet.
+  void Insert(const Entry& entry) {
+    if (4 * (_size + 1) > 3 * std::ssize(_entries)) {
+      const std::vector<Entry> before =
+          std::exchange(_entries, std::vector<Entry>(2 * _entries.size() + 4 * _entries.empty()));
+      for (const Entry& held : before)
+        if (held.other != Nobody) _entries[PlaceOf(held.other)] = held;
+    }
+    _entries[PlaceOf(entry.other)] = entry;
+    ++_size;
+  }
+  void Remove(int other) {
+    // What found its place taken and went further may move up.
+    const std::size_t mask = _entries.size() - 1;
+    std::size_t hole = PlaceOf(other);
+    for (std::size_t place = (hole + 1) & mask; _entries[place].other != Nobody; place = (place + 1) & mask)
+      if (((place - HomeOf(_entries[place].other)) & mask) >= ((place - hole) & mask))
+        _entries[std::exchange(hole, place)] = _entries[place];
+    _entries[hole] = {};
+    --_size;
+  }
+  template <class Act>
+  void ForEach(const Act& act) const {
+    for (const Entry& entry : _entries)
+      if (entry.other != Nobody) act(entry);
+  }
+
+ private:
+  static constexpr int Nobody = -1;
+
+  std::size_t HomeOf(int other) const {
+    return (static_cast<unsigned>(other) * 0x9e3779b9u >> 7) & (_entries.size() - 1);
+  }
+  /// Where the entry with that part is, or would be.
+  std::size_t PlaceOf(int other) const {
+    std::size_t place = HomeOf(other);
+    while (_entries[place].other != other && _entries[place].other != Nobody)
+      place = (place + 1) & (_entries.size() - 1);
+    return place;
+  }
+
+  std::vector<Entry> _entries;  ///< a power of two, of which a fourth at least is free
+  int _size = 0;
+};
+
+/// A side between two parts.
+struct PartSide {
+  int first, second;
+  double cosine;
+  bool isSmooth;
+  Border border;
+};
 
 /// Unites parts along smooth sides, unless these parts meet along a crease.
 class Uniter {
  public:
-  /// The parts may have several triangles already.
-  explicit Uniter(Poly::DisjointSets& parts)
-      : _parts(parts), _borders(parts.Size()), _sizes(parts.Size()), _borderOf(parts.Size()) {
+  /// The parts may have several triangles already. `sides` are all those between two of them.
+  Uniter(Poly::DisjointSets& parts, const std::vector<PartSide>& sides)
+      : _parts(parts), _tables(parts.Size()), _sizes(parts.Size()), _tableOf(parts.Size()) {
     for (int t = 0; t < parts.Size(); ++t) {
-      _borderOf[t] = t;
+      _tableOf[t] = t;
       ++_sizes[parts.Find(t)];
     }
-  }
-
-  /// A side between two parts. All sides have to be there before the first two parts are united.
-  void AddSide(int a, int b, double length, double cosine, bool isSmooth) {
-    a = _parts.Find(a), b = _parts.Find(b);
-    if (a == b) return;
-    if (isSmooth) _smoothSides.push_back({1 - cosine, std::min(a, b), std::max(a, b)});
-    for (Border* const border : {&_borders[a][b], &_borders[b][a]})
-      *border += {length, length * std::acos(cosine)};
+    for (const PartSide& side : sides) {
+      if (side.isSmooth)
+        _smoothSides.push_back(
+            {1 - side.cosine, std::min(side.first, side.second), std::max(side.first, side.second)});
+      if (const auto* const known = _tables[side.first].Find(side.second)) {
+        _borders[known->border] += side.border;
+        continue;
+      }
+      const int border = static_cast<int>(_borders.size());
+      _borders.push_back(side.border);
+      _tables[side.first].Insert({side.second, border});
+      _tables[side.second].Insert({side.first, border});
+    }
   }
 
   void Run() {
@@ -79,67 +172,76 @@ class Uniter {
     int first, second;
     auto operator<=>(const Side&) const = default;
   };
-  struct Border {
-    double length = 0;
-    double turn = 0;  ///< the sum of the angles at its sides, each times the side's length
-
-    void operator+=(const Border& other) { length += other.length, turn += other.turn; }
-  };
 
   /// Returns true if the triangles are in one part then.
   bool UniteIfSmooth(int a, int b) {
     a = _parts.Find(a), b = _parts.Find(b);
     if (a == b) return true;
-    int kept = _borderOf[a], gone = _borderOf[b];
+    int kept = _tableOf[a], gone = _tableOf[b];
     const double largestTurn =
         std::min(_sizes[kept], _sizes[gone]) < LeastFace ? LargestTurn : LargestTurnOfFaces;
-    if (const Border& between = _borders[kept][gone]; between.turn > largestTurn * between.length)
+    if (const Border& between = _borders[_tables[kept].Find(gone)->border];
+        between.turn > largestTurn * between.length)
       return false;
-    if (_borders[kept].size() < _borders[gone].size()) std::swap(kept, gone);
+    if (_tables[kept].Size() < _tables[gone].Size()) std::swap(kept, gone);
     _parts.Unite(a, b);
-    _borderOf[_parts.Find(a)] = kept;
+    _tableOf[_parts.Find(a)] = kept;
     _sizes[kept] += _sizes[gone];
 
-    _borders[kept].erase(gone);
-    for (const auto& [other, border] : _borders[gone]) {
-      if (other == kept) continue;
-      _borders[other].erase(gone);
-      _borders[other][kept] += border;
-      _borders[kept][other] += border;
-    }
-    _borders[gone] = {};
+    _tables[kept].Remove(gone);
+    std::exchange(_tables[gone], {}).ForEach([&](const BorderTable::Entry& entry) {
+      if (entry.other == kept) return;
+      BorderTable& beyond = _tables[entry.other];
+      beyond.Remove(gone);
+      if (const auto* const known = beyond.Find(kept)) {
+        _borders[known->border] += _borders[entry.border];
+        return;
+      }
+      beyond.Insert({kept, entry.border});
+      _tables[kept].Insert(entry);
+    });
     return true;
   }
 
   Poly::DisjointSets& _parts;
   std::vector<Side> _smoothSides;
-  std::vector<std::unordered_map<int, Border>> _borders;  ///< with others, by their numbers in this list
-  std::vector<int> _sizes;                                ///< in triangles, by the same numbers
-  std::vector<int> _borderOf;                             ///< that number, by the part's first triangle
+  std::vector<Border> _borders;
+  std::vector<BorderTable> _tables;
+  std::vector<int> _sizes;    ///< in triangles, by the part's table
+  std::vector<int> _tableOf;  ///< by the part's first triangle
 };
 
 }  // namespace
 
 Poly::DisjointSets Poly::FindFreeParts(const PolySegmentedMesh& mesh) {
   DisjointSets connected(mesh.Size());
-  ForEachFreeSide(mesh, [&](int a, int b, double, double, bool isSmooth) {
-    if (isSmooth) connected.Unite(a, b);
+  ForEachFreeSide(mesh, [&](const FreeSide& side) {
+    if (side.isSmooth) connected.Unite(side.first, side.second);
   });
   // Most parts have no crease inside.
-  std::vector<bool> isCreased(mesh.Size());
-  ForEachFreeSide(mesh, [&](int a, int b, double, double, bool isSmooth) {
-    if (!isSmooth && connected.Find(a) == connected.Find(b)) isCreased[connected.Find(a)] = true;
+  std::vector<char> isCreased(mesh.Size());
+  ForEachFreeSide(mesh, [&](const FreeSide& side) {
+    if (side.isSmooth) return;
+    if (const int part = connected.Find(side.first); part == connected.Find(side.second))
+      std::atomic_ref(isCreased[part]).store(true, std::memory_order_relaxed);
   });
   if (std::ranges::find(isCreased, true) == isCreased.end()) return connected;
 
   DisjointSets parts(mesh.Size());
-  ForEachFreeSide(mesh, [&](int a, int b, double, double cosine, bool isSmooth) {
-    if (isSmooth && (cosine > CosFlat || !isCreased[connected.Find(a)])) parts.Unite(a, b);
+  ForEachFreeSide(mesh, [&](const FreeSide& side) {
+    if (side.isSmooth && (!isCreased[connected.Find(side.first)] || GetCosine(mesh, side) > CosFlat))
+      parts.Unite(side.first, side.second);
   });
-  Uniter uniter(parts);
-  ForEachFreeSide(mesh, [&](int a, int b, double length, double cosine, bool isSmooth) {
-    if (connected.Find(a) == connected.Find(b)) uniter.AddSide(a, b, length, cosine, isSmooth);
+  const auto sides = Gather<PartSide>(mesh.Size(), AllThreads, [&](int t, std::vector<PartSide>& found) {
+    ForEachFreeSide(mesh, t, [&](const FreeSide& side) {
+      const int a = parts.Find(side.first), b = parts.Find(side.second);
+      if (a == b || connected.Find(side.first) != connected.Find(side.second)) return;
+      const double length = mesh.Corner(side.triangle, side.corner)
+                                .DistanceTo(mesh.Corner(side.triangle, (side.corner + 1) % 3));
+      const double cosine = GetCosine(mesh, side);
+      found.push_back({a, b, cosine, side.isSmooth, {length, length * std::acos(cosine)}});
+    });
   });
-  uniter.Run();
+  Uniter(parts, sides).Run();
   return parts;
 }
