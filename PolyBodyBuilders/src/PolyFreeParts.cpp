@@ -134,25 +134,26 @@ struct PartSide {
 /// Unites parts along smooth sides, unless these parts meet along a crease.
 class Uniter {
  public:
-  /// The parts may have several triangles already. `sides` are all those between two of them.
-  Uniter(Poly::DisjointSets& parts, const std::vector<PartSide>& sides)
-      : _parts(parts), _tables(parts.Size()), _sizes(parts.Size()), _tableOf(parts.Size()) {
+  /// The parts may have several triangles already, the first of which is their number. `sides` are all those
+  /// between two of them.
+  Uniter(const Poly::DisjointSets& parts, const std::vector<PartSide>& sides)
+      : _takers(parts.Size()), _parts(parts.Size()) {
     for (int t = 0; t < parts.Size(); ++t) {
-      _tableOf[t] = t;
-      ++_sizes[parts.Find(t)];
+      _takers[t] = parts.Find(t);
+      ++_parts[_takers[t]].nbTriangles;
     }
     for (const PartSide& side : sides) {
       if (side.isSmooth)
         _smoothSides.push_back(
             {1 - side.cosine, std::min(side.first, side.second), std::max(side.first, side.second)});
-      if (const auto* const known = _tables[side.first].Find(side.second)) {
+      if (const auto* const known = _parts[side.first].borders.Find(side.second)) {
         _borders[known->border] += side.border;
         continue;
       }
       const int border = static_cast<int>(_borders.size());
       _borders.push_back(side.border);
-      _tables[side.first].Insert({side.second, border});
-      _tables[side.second].Insert({side.first, border});
+      _parts[side.first].borders.Insert({side.second, border});
+      _parts[side.second].borders.Insert({side.first, border});
     }
   }
 
@@ -166,6 +167,12 @@ class Uniter {
     }
   }
 
+  /// Returns the part that the triangle is in.
+  int Find(int t) {
+    while (_takers[t] != t) t = _takers[t] = _takers[_takers[t]];
+    return t;
+  }
+
  private:
   struct Side {
     double turn;  ///< grows with the angle
@@ -173,42 +180,42 @@ class Uniter {
     auto operator<=>(const Side&) const = default;
   };
 
+  struct Part {
+    BorderTable borders;
+    int nbTriangles = 0;
+  };
+
   /// Returns true if the triangles are in one part then.
   bool UniteIfSmooth(int a, int b) {
-    a = _parts.Find(a), b = _parts.Find(b);
+    a = Find(a), b = Find(b);
     if (a == b) return true;
-    int kept = _tableOf[a], gone = _tableOf[b];
-    const double largestTurn =
-        std::min(_sizes[kept], _sizes[gone]) < LeastFace ? LargestTurn : LargestTurnOfFaces;
-    if (const Border& between = _borders[_tables[kept].Find(gone)->border];
-        between.turn > largestTurn * between.length)
+    const int nbTriangles = std::min(_parts[a].nbTriangles, _parts[b].nbTriangles);
+    if (const Border& between = _borders[_parts[a].borders.Find(b)->border];
+        between.turn > (nbTriangles < LeastFace ? LargestTurn : LargestTurnOfFaces) * between.length)
       return false;
-    if (_tables[kept].Size() < _tables[gone].Size()) std::swap(kept, gone);
-    _parts.Unite(a, b);
-    _tableOf[_parts.Find(a)] = kept;
-    _sizes[kept] += _sizes[gone];
-
-    _tables[kept].Remove(gone);
-    std::exchange(_tables[gone], {}).ForEach([&](const BorderTable::Entry& entry) {
-      if (entry.other == kept) return;
-      BorderTable& beyond = _tables[entry.other];
-      beyond.Remove(gone);
-      if (const auto* const known = beyond.Find(kept)) {
+    if (_parts[a].borders.Size() < _parts[b].borders.Size()) std::swap(a, b);
+    Part &kept = _parts[a], gone = std::exchange(_parts[b], {});
+    _takers[b] = a;
+    kept.nbTriangles += gone.nbTriangles;
+    kept.borders.Remove(b);
+    gone.borders.ForEach([&](const BorderTable::Entry& entry) {
+      if (entry.other == a) return;
+      BorderTable& beyond = _parts[entry.other].borders;
+      beyond.Remove(b);
+      if (const auto* const known = beyond.Find(a)) {
         _borders[known->border] += _borders[entry.border];
         return;
       }
-      beyond.Insert({kept, entry.border});
-      _tables[kept].Insert(entry);
+      beyond.Insert({a, entry.border});
+      kept.borders.Insert(entry);
     });
     return true;
   }
 
-  Poly::DisjointSets& _parts;
+  std::vector<int> _takers;  ///< what each part went to, or itself
+  std::vector<Part> _parts;
   std::vector<Side> _smoothSides;
   std::vector<Border> _borders;
-  std::vector<BorderTable> _tables;
-  std::vector<int> _sizes;    ///< in triangles, by the part's table
-  std::vector<int> _tableOf;  ///< by the part's first triangle
 };
 
 }  // namespace
@@ -242,6 +249,8 @@ Poly::DisjointSets Poly::FindFreeParts(const PolySegmentedMesh& mesh) {
       found.push_back({a, b, cosine, side.isSmooth, {length, length * std::acos(cosine)}});
     });
   });
-  Uniter(parts, sides).Run();
+  Uniter uniter(parts, sides);
+  uniter.Run();
+  for (int t = 0; t < mesh.Size(); ++t) parts.Unite(t, uniter.Find(t));
   return parts;
 }

@@ -164,13 +164,17 @@ class Completion {
   /// Each part of the rest is a free form, unless it consists of a few flat sides: those are regions of their
   /// own.
   void NumberTheRest() {
-    const Poly::DisjointSets parts = Poly::FindFreeParts(_mesh);
+    std::vector<bool> isFree(_mesh.Size());
+    for (int t = 0; t < _mesh.Size(); ++t) isFree[t] = !_mesh.regionOf[t];
+    // As a rule the second round dissolves what the first one did.
+    if (isFree != _wasFree) _freeParts = Poly::FindFreeParts(_mesh);
+    _wasFree = std::move(isFree);
+    const Poly::DisjointSets& parts = _freeParts;
     std::vector<std::vector<int>> members(_mesh.Size());  // by the first triangle of the part
     for (int t = 0; t < _mesh.Size(); ++t)
       if (!_mesh.regionOf[t] && !_mesh.IsNeedle(t)) members[parts.Find(t)].push_back(t);
     for (std::vector<int>& part : members) {
       if (part.empty()) continue;
-      std::ranges::stable_sort(part, std::greater(), [&](int t) { return _mesh.areas[t]; });
       const std::size_t nbForms = _mesh.forms.size();
       if (CutIntoFlatSides(part, parts)) continue;
       _mesh.forms.resize(nbForms);
@@ -179,13 +183,20 @@ class Completion {
     }
   }
 
-  /// Gives each flat side of a part, whose triangles come by falling area, a region. Returns false if that
-  /// part is no row of flat sides: there are too many of them, or they are the strips of a coarse round.
-  bool CutIntoFlatSides(const std::vector<int>& part, const Poly::DisjointSets& parts) {
+  /// Gives each flat side of a part a region, beginning with the largest triangle. Returns false if that part
+  /// is no row of flat sides: there are too many of them, or they are the strips of a coarse round. Changes
+  /// the order of the triangles.
+  bool CutIntoFlatSides(std::vector<int>& part, const Poly::DisjointSets& parts) {
+    const auto isLater = [&](int a, int b) {
+      return std::pair(_mesh.areas[a], b) < std::pair(_mesh.areas[b], a);
+    };
+    std::ranges::make_heap(part, isLater);  // as a rule only a few are needed in order
     std::vector<int> side;
     std::vector<double> areas;
     const std::size_t firstForm = _mesh.forms.size();
-    for (const int first : part) {
+    for (auto last = part.end(); last != part.begin(); --last) {
+      const int first = part.front();
+      std::ranges::pop_heap(part.begin(), last, isLater);
       if (_mesh.regionOf[first]) continue;
       if (areas.size() + 1 == LeastStrips) return false;
       _mesh.forms.push_back(PolyForm::Plane(_mesh.Corner(first, 0), _mesh.normals[first]));
@@ -309,6 +320,9 @@ class Completion {
   }
 
   Mesh& _mesh;
+  // Of the last time that the rest was numbered.
+  std::vector<bool> _wasFree;
+  Poly::DisjointSets _freeParts;
 };
 
 }  // namespace
