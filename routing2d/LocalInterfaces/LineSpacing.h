@@ -18,8 +18,10 @@ class LineSpacing {
     bool grouped;
   };
 
-  LineSpacing(std::vector<SpacedLine>& lines, Settings settings, const LineOrder& order)
-      : _lines(lines), _settings(settings), _order(order), _below(order.Below()) {}
+  /// The rows of the lines lie between consecutive coordinates of `rows`.
+  LineSpacing(std::vector<SpacedLine>& lines, Settings settings, const LineOrder& order,
+              const std::vector<double>& rows)
+      : _lines(lines), _settings(settings), _order(order), _rows(rows), _below(order.Below()) {}
   void Place();
 
  private:
@@ -40,6 +42,7 @@ class LineSpacing {
 
   bool CanPrecede(int below, int above) const;
   void HeedPairs();
+  void LeaveRows();
   void PlaceSet(std::vector<int> set);
   void AddToLayers(std::size_t firstOfRow, int line);
   void HeedLayers();
@@ -56,6 +59,7 @@ class LineSpacing {
   std::vector<SpacedLine>& _lines;
   Settings _settings;
   const LineOrder& _order;
+  const std::vector<double>& _rows;
   std::vector<std::vector<Neighbour>> _below;  ///< by line, those that lie side by side with it and below
   std::vector<std::vector<int>> _layers;       ///< of the set that is being placed
 };

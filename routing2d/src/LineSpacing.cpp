@@ -16,6 +16,7 @@ constexpr double Nowhere = std::numeric_limits<double>::infinity();
 void LineSpacing::Place() {
   for (const SpacedLine& line : _lines) QOR_ASSERT(line.low <= line.high);
   HeedPairs();
+  LeaveRows();
   std::vector<std::vector<int>> sets(_lines.size());
   for (int line : _order.Sorted()) sets[_order.Sets()[line]].push_back(line);
   for (std::vector<int>& set : sets)
@@ -45,6 +46,18 @@ void LineSpacing::HeedPairs() {
     for (auto line = _order.Sorted().rbegin(); line != _order.Sorted().rend(); ++line)
       for (const Neighbour& below : _below[*line])
         if (counts(below)) _lines[below.line].high = std::min(_lines[below.line].high, _lines[*line].high);
+  }
+}
+
+/// Layers follow the rows in which the ways were found. A line that others keep out of its row goes to the
+/// next one that is left to it: in its own it would leave no place to all lines between.
+void LineSpacing::LeaveRows() {
+  for (SpacedLine& line : _lines) {
+    if (line.high < _rows[line.row])
+      line.row =
+          static_cast<int>(std::lower_bound(_rows.begin(), _rows.end(), line.high) - _rows.begin()) - 1;
+    else if (line.low > _rows[line.row + 1])
+      line.row = static_cast<int>(std::upper_bound(_rows.begin(), _rows.end(), line.low) - _rows.begin()) - 1;
   }
 }
 

@@ -503,7 +503,9 @@ bool RoutePlacement::Space(int axis, Order order) {
   if (order == Order::Positions)
     LineSettling(parallels.lines, sides).Run();
   else
-    LineSpacing(parallels.lines, {least, _settings.boxDistance, _settings.grouped}, sides).Place();
+    LineSpacing(parallels.lines, {least, _settings.boxDistance, _settings.grouped}, sides,
+                _grid.Lines()->at[1 - axis])
+        .Place();
   bool hasMoved = false;
   for (std::size_t i = 0; i < parallels.indices.size(); ++i)
     hasMoved |= std::abs(parallels.lines[i].position - _lines[parallels.indices[i]].position) > 1e-9 * least;
