@@ -50,14 +50,18 @@ void LineSpacing::HeedPairs() {
 }
 
 /// Layers follow the rows in which the ways were found. A line that others keep out of its row goes to the
-/// next one that is left to it: in its own it would leave no place to all lines between.
+/// next one that is left to it: in its own it would leave no place to all lines between. There it stays as
+/// near to its own as it can, unless it is pushed away.
 void LineSpacing::LeaveRows() {
   for (SpacedLine& line : _lines) {
-    if (line.high < _rows[line.row])
+    if (line.high < _rows[line.row]) {
       line.row =
           static_cast<int>(std::lower_bound(_rows.begin(), _rows.end(), line.high) - _rows.begin()) - 1;
-    else if (line.low > _rows[line.row + 1])
+      ++line.push;
+    } else if (line.low > _rows[line.row + 1]) {
       line.row = static_cast<int>(std::upper_bound(_rows.begin(), _rows.end(), line.low) - _rows.begin()) - 1;
+      --line.push;
+    }
   }
 }
 

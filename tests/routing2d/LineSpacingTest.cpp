@@ -24,6 +24,6 @@ TEST(LineSpacing, ALineThatLeavesItsRowKeepsNoOtherOutOfTheirs) {
   LineSpacing(lines, {1, 1, false}, order, rows).Place();
   EXPECT_GT(lines[0].position, 0);
   EXPECT_GT(lines[1].position, lines[0].position);
-  EXPECT_LT(lines[1].position, 10);
+  EXPECT_LE(lines[1].position, 10);
   EXPECT_EQ(lines[2].position, 15);
 }
