@@ -10,9 +10,9 @@
 
 namespace Poly::Routing {
 
-/// Parts connectors that lie on each other because ports hold them in line.
+/// Parts connectors that lie on each other, or on the side of a box, because ports hold them in line.
 ///
-/// Such a connector leaves its port as before, but moves aside before it meets the other one, if it can to
+/// Such a connector leaves its port as before, but moves aside before it meets the other, if it can to
 /// the side to which it turns anyway. That takes two more bends and no length. A straight connector ends
 /// beside its line, if the port there lets it. Nothing else moves.
 class PortJogs {
@@ -35,6 +35,7 @@ class PortJogs {
   };
 
   using Segment = DrawnSegment;
+  static constexpr int Box = -1;  ///< in place of a connector, for the side of a box
 
   std::vector<Segment> SegmentsOf(int connector) const {
     return Routing::SegmentsOf(_connectors[connector], connector);
@@ -45,7 +46,7 @@ class PortJogs {
   std::size_t CountCrossings(int connector) const;
   double FindWall(int axis, double from, double to, double at, int side) const;
   std::optional<double> FindPlace(int axis, double from, double to, Obstacle start, Obstacle end) const;
-  std::optional<Polyline> MoveAside(const Polyline& line, const PortGate& last, double meeting,
+  std::optional<Polyline> MoveAside(const Polyline& line, const PortGate& last, Obstacle meeting,
                                     int side) const;
   void Part(int connector, bool atStart);
 

@@ -32,7 +32,7 @@ void PortJogs::Replace(int connector, Polyline line) {
 // ---- what is in the way
 
 /// Returns the segments of other connectors that look like one line with this one, but for those that fixed
-/// ports hold at the same point of a box.
+/// ports hold at the same point of a box. Where it lies on the side of a box, that counts in each cell.
 std::vector<PortJogs::Segment> PortJogs::FindTwins(const Segment& segment) const {
   const auto haveSamePort = [&](const Segment& other) {
     const Polyline &a = _connectors[segment.connector], &b = _connectors[other.connector];
@@ -58,6 +58,14 @@ std::vector<PortJogs::Segment> PortJogs::FindTwins(const Segment& segment) const
                                other.Overlaps(segment.from, segment.to) && !haveSamePort(other))
                              twins.push_back(other);
                          });
+  const std::vector<double>& lines = _grid.Lines()->at[segment.axis];
+  auto end = std::upper_bound(lines.begin(), lines.end(), segment.from + _grid.Tolerance());
+  for (; end != lines.end() && *std::prev(end) < segment.to - _grid.Tolerance(); ++end)
+    for (const int side : {-1, 1}) {
+      const double from = *std::prev(end), wall = FindWall(segment.axis, from, *end, segment.position, side);
+      if (std::abs(wall - segment.position) <= _grid.Tolerance())
+        twins.push_back({segment.axis, wall, from, *end, Box, 0});
+    }
   return twins;
 }
 
@@ -126,18 +134,18 @@ std::optional<double> PortJogs::FindPlace(int axis, double from, double to, Obst
 /// Returns the line with a jog between its start and the place where it meets another one; none without room
 /// on this side. It ends at the last gate.
 std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, const PortGate& last,
-                                                      double meeting, int side) const {
+                                                      Obstacle meeting, int side) const {
   const int axis = line[0].y == line[1].y ? 0 : 1, across = 1 - axis;
   const double start = line[0][axis], turn = line[1][axis], position = line[0][across];
   const bool isStraight = line.size() == 2, isWayOn = !isStraight && (line[2][across] - position) * side > 0;
   // The jog lies near where it is needed.
-  const auto [low, high] = std::minmax({position, position + side * _distance});
-  const auto jog = FindPlace(across, low, high, {meeting, _distance}, {start, _boxDistance});
+  const auto [low, high] = std::minmax({position, position + side * meeting.distance});
+  const auto jog = FindPlace(across, low, high, meeting, {start, _boxDistance});
   if (!jog) return std::nullopt;
   const auto [from, to] = std::minmax({*jog, turn});
   const Obstacle end = isWayOn ? Obstacle{line[2][across], _distance}
                                : Obstacle{FindWall(axis, from, to, position, side), _boxDistance};
-  auto aside = FindPlace(axis, from, to, {position, _distance}, end);
+  auto aside = FindPlace(axis, from, to, {position, meeting.distance}, end);
   if (aside && isStraight) aside = std::clamp(*aside, last.low, last.high);
   if (!aside || *aside == position) return std::nullopt;
 
@@ -149,7 +157,7 @@ std::optional<PortJogs::Polyline> PortJogs::MoveAside(const Polyline& line, cons
   return moved;
 }
 
-/// Parts the line of a port from others that lie on it, if that is possible.
+/// Parts the line of a port from others and from boxes that lie on it, if that is possible.
 void PortJogs::Part(int connector, bool atStart) {
   const Polyline before = _connectors[connector];
   const CellRoute& way = _wayOf(connector);
@@ -157,20 +165,25 @@ void PortJogs::Part(int connector, bool atStart) {
   Polyline line = before;
   if (!atStart) std::reverse(line.begin(), line.end());
   const Segment first = SegmentsOf(connector)[atStart ? 0 : before.size() - 2];
+  const PortGate &gate = atStart ? way.start : way.end, &last = atStart ? way.end : way.start;
+  // Where the way turns in line with the side of its box, the line of the port has no length.
+  if (AxisOf(gate.out) != first.axis || (line.size() == 2 && AxisOf(last.out) != first.axis)) return;
   const std::vector<Segment> twins = FindTwins(first);
   if (twins.empty()) return;
 
   // Where the line meets the first of them.
   const double start = line[0][first.axis], turn = line[1][first.axis];
-  double meeting = turn;
-  for (const Segment& twin : twins)
-    meeting = turn > start ? std::min(meeting, std::max(start, twin.from))
-                           : std::max(meeting, std::min(start, twin.to));
-  if (meeting == start) return;
+  Obstacle meeting{turn, _distance};
+  for (const Segment& twin : twins) {
+    const double at = turn > start ? std::max(start, twin.from) : std::min(start, twin.to);
+    if (std::abs(at - start) < std::abs(meeting.at - start))
+      meeting = {at, twin.connector == Box ? _boxDistance : _distance};
+  }
+  if (meeting.at == start) return;
   const std::size_t count = CountTwins(connector), crossings = mayCross ? 0 : CountCrossings(connector);
   const int onwards = line.size() == 2 || line[2][1 - first.axis] > line[0][1 - first.axis] ? 1 : -1;
   for (const int side : {onwards, -onwards}) {
-    std::optional<Polyline> moved = MoveAside(line, atStart ? way.end : way.start, meeting, side);
+    std::optional<Polyline> moved = MoveAside(line, last, meeting, side);
     if (!moved) continue;
     if (!atStart) std::reverse(moved->begin(), moved->end());
     Replace(connector, std::move(*moved));

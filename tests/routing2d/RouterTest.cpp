@@ -569,6 +569,25 @@ TEST(Router, ALineTurnsOffBeforeABoxInLineWithItsPort) {
     }
 }
 
+// The line can turn down only behind the lower box, and until there it would lie on the side of the upper
+// one.
+TEST(Router, ALineLeavesTheSideOfABoxInLineWithItsPort) {
+  Router router(QORMathBox2D({-500, -500}, {1000, 1000}), 1);
+  router.SetMinimalDistanceBetweenConnectors(5);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(5);
+  router.AddBox(1, QORMathBox2D({0, 150}, {30, 240}), {});
+  router.AddBox(2, QORMathBox2D({180, 160}, {210, 180}), {});
+  router.AddBox(3, QORMathBox2D({150, 0}, {180, 20}), {});
+  router.AddBox(4, QORMathBox2D({320, 0}, {360, 20}), {});
+  router.AddPort(1, 1, Routing::Right, Routing::Fixed, 0, 0, 1.0 / 9);
+  router.AddPort(2, 4, Routing::Left, Routing::Fixed, 0, 0, 0.5);
+  router.AddConnector(1, 1, 2);
+  for (const auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    ExpectLine(router, 1, {{30, 160}, {175, 160}, {175, 155}, {185, 155}, {185, 10}, {320, 10}});
+  }
+}
+
 // The line with a single bend comes a little nearer to a box than it should, wherever a third one lies. That
 // is worth neither a step nor a way once round the box.
 TEST(Router, ALineTakesALittleLessRoom) {
