@@ -83,7 +83,10 @@ void Run(Arguments& arguments) {
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const Mesh mesh = ReadMesh(arguments[i]);
     watch.Time([&] {
-      bodies[i] = MakePlainBody(UniteIfOverlapping(mesh));
+      bool isSolid;
+      bodies[i] = MakePlainBody(UniteIfOverlapping(mesh, &isSolid));
+      // Otherwise the volume would have to find that out once more.
+      if (isSolid) Check(Poly::SetSolidType(*bodies[i]), "declaring a solid");
       PrintSize(arguments[i].c_str(), *bodies[i]);
     });
   }

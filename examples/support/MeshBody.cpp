@@ -34,6 +34,14 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyFromMeshBuilde
 /// Triangles that stand twice, or on points of their own, would pass for faults of a closed mesh.
 Mesh TakeOutDoubles(const Mesh& mesh) { return IsClosed(mesh) ? mesh : GetMesh(*MakePlainBody(mesh)); }
 
+/// What the solids in the mesh enclose. Nothing where it is open, or made of sheets that are written with
+/// both of their sides.
+Mesh GetUnion(const Mesh& mesh) {
+  const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
+                                                  *ToPolyMesh({}), nullptr);
+  return united ? GetMesh(*united) : Mesh();
+}
+
 }  // namespace
 
 zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh) {
@@ -96,18 +104,17 @@ zul::SharedPtr<QORPolyBody> MakeBlock(const QORMathPoint& low, const QORMathPoin
 }
 
 Mesh Unite(const Mesh& given) {
-  const Mesh mesh = TakeOutDoubles(given);
-  const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
-                                                  *ToPolyMesh({}), nullptr);
-  // Sheets that are written with both of their sides enclose nothing.
-  return united && united->GetNbFaces() > 0 ? GetMesh(*united) : mesh;
+  Mesh mesh = TakeOutDoubles(given), united = GetUnion(mesh);
+  return united.triangles.empty() ? mesh : united;
 }
 
-Mesh UniteIfOverlapping(const Mesh& given) {
+Mesh UniteIfOverlapping(const Mesh& given, bool* isSolid) {
   constexpr double Rounding = 1e-9;
-  Mesh mesh = TakeOutDoubles(given), united = Unite(mesh);
+  Mesh mesh = TakeOutDoubles(given), united = GetUnion(mesh);
   const double volume = GetVolume(mesh);
-  if (std::abs(GetVolume(united) - volume) > Rounding * std::abs(volume)) mesh = std::move(united);
+  if (isSolid) *isSolid = !united.triangles.empty();
+  if (!united.triangles.empty() && std::abs(GetVolume(united) - volume) > Rounding * std::abs(volume))
+    mesh = std::move(united);
   mesh.fileName = given.fileName;
   return mesh;
 }

@@ -33,8 +33,9 @@ zul::SharedPtr<QORPolyBody> MakeBlock(const QORMathPoint& low, const QORMathPoin
 /// Makes one of solids that touch or overlap. A mesh that is open or encloses nothing stays as it is.
 Mesh Unite(const Mesh& mesh);
 /// The same only if that changes the volume, as where solids overlap or one of several is inside out. Solids
-/// that just touch stay as they are.
-Mesh UniteIfOverlapping(const Mesh& mesh);
+/// that just touch stay as they are. `isSolid` gets whether the result is closed and nothing in it is inside
+/// out.
+Mesh UniteIfOverlapping(const Mesh& mesh, bool* isSolid = nullptr);
 
 /// The tolerances that the smallest of the parts needs. The default ones are made for lengths in millimetres,
 /// and a part whose file counts in metres would hardly be larger than them.
