@@ -44,10 +44,10 @@ void LooseTriangles(benchmark::State& state) { Build(state, 0, test::Exploded(Ba
 void FormsOfBall(benchmark::State& state) { Build(state, 1, Ball(state)); }
 void FormsOfScan(benchmark::State& state) { Build(state, 1, Scan(state)); }
 void FormsOfLooseScan(benchmark::State& state) { Build(state, 1, test::Exploded(Scan(state))); }
-void FormsOfNoisyScan(benchmark::State& state) {
+void FormsOfNoisyScan(benchmark::State& state, double noise) {
   test::Random random(1);
   Soup soup = Scan(state);
-  for (QORMathPoint& p : soup.points) p = p * test::Uniform(random, 0.9998, 1.0002);
+  for (QORMathPoint& p : soup.points) p = p * test::Uniform(random, 1 - noise, 1 + noise);
   Build(state, 1, test::Shuffled(soup, random));
 }
 
@@ -92,7 +92,8 @@ BENCHMARK(LooseTriangles)->SIZES;
 BENCHMARK(FormsOfBall)->SIZES;
 BENCHMARK(FormsOfScan)->SIZES;
 BENCHMARK(FormsOfLooseScan)->SIZES;
-BENCHMARK(FormsOfNoisyScan)->SIZES;
+BENCHMARK_CAPTURE(FormsOfNoisyScan, Smooth, 0.0002)->SIZES;
+BENCHMARK_CAPTURE(FormsOfNoisyScan, Creased, 0.001)->SIZES;  // the larger, the more sides are sharp
 BENCHMARK_CAPTURE(Arrays, Exact, 0)->SIZES;
 BENCHMARK_CAPTURE(Arrays, Within, 0.001f)->SIZES;
 BENCHMARK(Healing)->SIZES;

@@ -23,36 +23,28 @@ const double CosFlat = std::cos(0.09);       ///< sides that turn less are no ga
 /// A side between two free triangles.
 struct FreeSide {
   int first, second;
-  int triangle, corner;  ///< where it begins: in the first triangle, or in a needle between the two
   bool isSmooth;
+  double length;
+  double cosine;  ///< of the angle between the planes of the triangles
 };
 
-/// Calls `act` for the free sides of a triangle. Across a needle, the triangles beyond it are neighbours.
-template <class Act>
-void ForEachFreeSide(const Mesh& mesh, int t, const Act& act) {
+/// In the order of the triangles. Across a needle, the triangles beyond it are neighbours.
+std::vector<FreeSide> FindFreeSides(const Mesh& mesh) {
   const auto isFree = [&](const Neighbour& next) {
     return next.triangle >= 0 && !mesh.regionOf[next.triangle] && !mesh.IsNeedle(next.triangle);
   };
-  for (int side = 0; side < 3 && !mesh.regionOf[t]; ++side) {
-    const Neighbour &next = mesh.neighbours[t][side], &beyond = mesh.neighbours[t][(side + 1) % 3];
-    if (!isFree(next)) continue;
-    if (!mesh.IsNeedle(t)) {
-      if (t < next.triangle) act(FreeSide{t, next.triangle, t, side, next.isSmooth});
-    } else if (isFree(beyond)) {
-      act(FreeSide{beyond.triangle, next.triangle, t, side,
-                   mesh.normals[next.triangle] * mesh.normals[beyond.triangle] >= Poly::CosSharp});
+  return Poly::Gather<FreeSide>(mesh.Size(), Poly::AllThreads, [&](int t, std::vector<FreeSide>& found) {
+    for (int side = 0; side < 3 && !mesh.regionOf[t]; ++side) {
+      const Neighbour &next = mesh.neighbours[t][side], &beyond = mesh.neighbours[t][(side + 1) % 3];
+      const bool isNeedle = mesh.IsNeedle(t);
+      if (!isFree(next) || (isNeedle ? !isFree(beyond) : t > next.triangle)) continue;
+      const int other = isNeedle ? beyond.triangle : t;
+      const double cosine = mesh.normals[next.triangle] * mesh.normals[other];
+      found.push_back({other, next.triangle, isNeedle ? cosine >= Poly::CosSharp : next.isSmooth,
+                       mesh.Corner(t, side).DistanceTo(mesh.Corner(t, (side + 1) % 3)),
+                       std::min(1.0, std::abs(cosine))});
     }
-  }
-}
-/// The same for all triangles, from several threads at once.
-template <class Act>
-void ForEachFreeSide(const Mesh& mesh, const Act& act) {
-  Poly::ForEachIndex(mesh.Size(), Poly::AllThreads, [&](int t) { ForEachFreeSide(mesh, t, act); });
-}
-
-/// Of the angle between the planes of the two triangles.
-double GetCosine(const Mesh& mesh, const FreeSide& side) {
-  return std::min(1.0, std::abs(mesh.normals[side.first] * mesh.normals[side.second]));
+  });
 }
 
 /// All sides between two parts.
@@ -123,37 +115,30 @@ class BorderTable {
   int _size = 0;
 };
 
-/// A side between two parts.
-struct PartSide {
-  int first, second;
-  double cosine;
-  bool isSmooth;
-  Border border;
-};
-
 /// Unites parts along smooth sides, unless these parts meet along a crease.
 class Uniter {
  public:
-  /// The parts may have several triangles already, the first of which is their number. `sides` are all those
-  /// between two of them.
-  Uniter(const Poly::DisjointSets& parts, const std::vector<PartSide>& sides)
+  /// The parts may have several triangles already, the first of which is their number. Sides inside a part do
+  /// not count.
+  Uniter(const Poly::DisjointSets& parts, const std::vector<FreeSide>& sides)
       : _takers(parts.Size()), _parts(parts.Size()) {
     for (int t = 0; t < parts.Size(); ++t) {
       _takers[t] = parts.Find(t);
       ++_parts[_takers[t]].nbTriangles;
     }
-    for (const PartSide& side : sides) {
-      if (side.isSmooth)
-        _smoothSides.push_back(
-            {1 - side.cosine, std::min(side.first, side.second), std::max(side.first, side.second)});
-      if (const auto* const known = _parts[side.first].borders.Find(side.second)) {
-        _borders[known->border] += side.border;
+    for (const FreeSide& side : sides) {
+      const auto [low, high] = std::minmax({_takers[side.first], _takers[side.second]});
+      if (low == high) continue;
+      if (side.isSmooth) _smoothSides.push_back({1 - side.cosine, low, high});
+      const Border added{side.length, side.length * std::acos(side.cosine)};
+      if (const auto* const known = _parts[low].borders.Find(high)) {
+        _borders[known->border] += added;
         continue;
       }
       const int border = static_cast<int>(_borders.size());
-      _borders.push_back(side.border);
-      _parts[side.first].borders.Insert({side.second, border});
-      _parts[side.second].borders.Insert({side.first, border});
+      _borders.push_back(added);
+      _parts[low].borders.Insert({high, border});
+      _parts[high].borders.Insert({low, border});
     }
   }
 
@@ -221,13 +206,17 @@ class Uniter {
 }  // namespace
 
 Poly::DisjointSets Poly::FindFreeParts(const PolySegmentedMesh& mesh) {
+  std::vector<FreeSide> sides = FindFreeSides(mesh);
+  const auto forEachSide = [&](const auto& act) {
+    ForEachIndex(sides.size(), AllThreads, [&](int i) { act(sides[i]); });
+  };
   DisjointSets connected(mesh.Size());
-  ForEachFreeSide(mesh, [&](const FreeSide& side) {
+  forEachSide([&](const FreeSide& side) {
     if (side.isSmooth) connected.Unite(side.first, side.second);
   });
   // Most parts have no crease inside.
   std::vector<char> isCreased(mesh.Size());
-  ForEachFreeSide(mesh, [&](const FreeSide& side) {
+  forEachSide([&](const FreeSide& side) {
     if (side.isSmooth) return;
     if (const int part = connected.Find(side.first); part == connected.Find(side.second))
       std::atomic_ref(isCreased[part]).store(true, std::memory_order_relaxed);
@@ -235,20 +224,12 @@ Poly::DisjointSets Poly::FindFreeParts(const PolySegmentedMesh& mesh) {
   if (std::ranges::find(isCreased, true) == isCreased.end()) return connected;
 
   DisjointSets parts(mesh.Size());
-  ForEachFreeSide(mesh, [&](const FreeSide& side) {
-    if (side.isSmooth && (!isCreased[connected.Find(side.first)] || GetCosine(mesh, side) > CosFlat))
+  forEachSide([&](const FreeSide& side) {
+    if (side.isSmooth && (side.cosine > CosFlat || !isCreased[connected.Find(side.first)]))
       parts.Unite(side.first, side.second);
   });
-  const auto sides = Gather<PartSide>(mesh.Size(), AllThreads, [&](int t, std::vector<PartSide>& found) {
-    ForEachFreeSide(mesh, t, [&](const FreeSide& side) {
-      const int a = parts.Find(side.first), b = parts.Find(side.second);
-      if (a == b || connected.Find(side.first) != connected.Find(side.second)) return;
-      const double length = mesh.Corner(side.triangle, side.corner)
-                                .DistanceTo(mesh.Corner(side.triangle, (side.corner + 1) % 3));
-      const double cosine = GetCosine(mesh, side);
-      found.push_back({a, b, cosine, side.isSmooth, {length, length * std::acos(cosine)}});
-    });
-  });
+  std::erase_if(
+      sides, [&](const FreeSide& side) { return connected.Find(side.first) != connected.Find(side.second); });
   Uniter uniter(parts, sides);
   uniter.Run();
   for (int t = 0; t < mesh.Size(); ++t) parts.Unite(t, uniter.Find(t));
