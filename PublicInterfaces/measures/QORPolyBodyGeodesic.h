@@ -12,8 +12,8 @@ class GeodesicMeshGraph;
 class GeodesicPath;
 namespace Poly::Measures {
 
+class GeodesicBeams;
 class GeodesicSearch;
-class GeodesicShortcut;
 
 }  // namespace Poly::Measures
 class QORPolyBody;
@@ -34,11 +34,8 @@ class QORPolyCellPoint;
 ///     QORPolyBodyGeodesic geodesic(&body);
 ///     if (geodesic.ComputeGeodesic(start, end) == S_OK) use(geodesic.GetGeodesicCurves());
 ///
-/// A way that crosses up to some hundred triangles is the shortest of all. A longer one, or one across
-/// triangles without area, is locally shortest: no small change makes it shorter, and no walk along the sides
-/// of the triangles is, but it may pass a hill on the side that is a little longer. The way back is the same
-/// way. When the environment variable PolyGeodesic_SkipRefinement is set as the library is loaded, ways stay
-/// as they are first found.
+/// No way over the surface is shorter, but for rounding. The way back is the same way. Over a scan of a million
+/// triangles a way from end to end takes a second or two, a short one next to nothing.
 ///
 /// Where more than two triangles meet along a line, a way may go on from each of them on any other one. It
 /// does not matter which way triangles are turned.
@@ -47,7 +44,8 @@ class QORPolyCellPoint;
 /// edited meanwhile. One thread at a time.
 class QOR_EXPORT QORPolyBodyGeodesic {
  public:
-  /// How the first way is found, which is then pulled tight.
+  /// How ways are found when the environment variable PolyGeodesic_SkipRefinement is set as the library is
+  /// loaded. They are short then, but not the shortest. Without it the method makes no difference.
   enum InitialPathMethod : int {
     DijkstraMethod = 0,     ///< along the sides of the triangles
     ImprovedFMMMethod = 1,  ///< also across them
@@ -70,13 +68,12 @@ class QOR_EXPORT QORPolyBodyGeodesic {
   zul::SharedPtr<QORPolyBody> GetGeodesicCurves() const;
 
  private:
-  HRESULT FindFirstWay(GeodesicPath& path, InitialPathMethod method);
-  void Shorten(GeodesicPath& path);
+  HRESULT FindWay(GeodesicPath& path);
 
   InitialPathMethod _method = DijkstraMethod;
   zul::SharedPtr<QORPolyBody> _body, _result;
   std::optional<QORTolerance> _tolerance;
-  std::unique_ptr<GeodesicMeshGraph> _graph;                    ///< null without a body that can be walked on
-  std::unique_ptr<Poly::Measures::GeodesicSearch> _search;      ///< on the graph
-  std::unique_ptr<Poly::Measures::GeodesicShortcut> _shortcut;  ///< on it as well
+  std::unique_ptr<GeodesicMeshGraph> _graph;                ///< null without a body that can be walked on
+  std::unique_ptr<Poly::Measures::GeodesicBeams> _beams;    ///< on the graph
+  std::unique_ptr<Poly::Measures::GeodesicSearch> _search;  ///< on it, in place of _beams if so switched
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "QORIPolyMeshTriangleIterator.h"
 
@@ -29,6 +30,7 @@ HRESULT GeodesicMeshGraph::Build(const QORPolyBody& body) {
   std::vector<JoinedMesh::Triangle>().swap(_joined.triangles);
   if (_corners.empty()) return E_FAIL;
   FindNeighbours();
+  FindPieces();
   return S_OK;
 }
 
@@ -61,6 +63,21 @@ void GeodesicMeshGraph::FindNeighbours() {
     std::for_each(_neighbours.begin() + first, _neighbours.end(), [&](int other) { sideTo[other] = -1; });
   }
   _firstNeighbour.push_back(static_cast<int>(_neighbours.size()));
+}
+
+void GeodesicMeshGraph::FindPieces() {
+  _pieces.assign(_positions.size(), 0);
+  std::vector<int> open;
+  for (int first = 1; first <= GetNbVertices(); ++first) {
+    if (_pieces[first - 1]) continue;
+    _pieces[first - 1] = first;
+    for (open = {first}; !open.empty();) {
+      const int vertex = open.back();
+      open.pop_back();
+      for (const int neighbour : GetNeighbours(vertex))
+        if (!std::exchange(_pieces[neighbour - 1], first)) open.push_back(neighbour);
+    }
+  }
 }
 
 int GeodesicMeshGraph::GraphVertexOf(const QORPolyFace& face, int meshVertex) const {

@@ -80,6 +80,9 @@ class GeodesicMeshGraph {
     return {_neighbours.data() + _firstNeighbour[vertex - 1], _neighbours.data() + _firstNeighbour[vertex]};
   }
 
+  /// Returns true if a way over the surface leads from one vertex to the other.
+  bool AreConnected(int a, int b) const { return _pieces[a - 1] == _pieces[b - 1]; }
+
   /// Returns the graph's vertex for a vertex of a face's mesh, or 0 if no triangle is there.
   int GraphVertexOf(const QORPolyFace& face, int meshVertex) const;
   /// Returns true if all vertices of the point are ends of the side.
@@ -100,6 +103,7 @@ class GeodesicMeshGraph {
 
  private:
   void FindNeighbours();
+  void FindPieces();
   /// The number of a corner of the triangle in the mesh of its face.
   int MeshVertexOf(int triangle, int vertex) const;
 
@@ -108,6 +112,7 @@ class GeodesicMeshGraph {
   std::vector<int> _corners, _around;             ///< by side
   std::vector<int> _firstSide, _sides;            ///< sides by the vertex where they start
   std::vector<int> _firstNeighbour, _neighbours;  ///< by vertex
+  std::vector<int> _pieces;                       ///< by vertex, the first one that is connected to it
   std::vector<int> _meshTriangles;                ///< by triangle, its number in the mesh of its face
   std::vector<QORPolyFace*> _faces;               ///< those with triangles, in the body's order
   std::vector<int> _firstTriangleOfFace;          ///< for each of them

@@ -8,8 +8,8 @@
 // and the `y` of both is their height above it.
 //
 // Each vertex is settled once, so a search costs n log n for the n vertices that are nearer than the start.
-// Where the way has to bend around a vertex, the source is only an estimate: the caller shortens the way
-// afterwards.
+// Where the way has to bend around a vertex, the source is only an estimate, and so the way is not always the
+// shortest.
 #include "GeodesicSearch.h"
 
 #include <algorithm>

@@ -5,7 +5,7 @@
 
 namespace Poly::Measures {
 
-/// Finds a first way between two points by walking outwards from vertex to vertex.
+/// Finds a short way between two points by walking outwards from vertex to vertex.
 ///
 /// It walks from the way's end until it has passed its start. The tables are kept from search to search, and
 /// only what a search touched is cleared, so that short ways cost little on a large surface.

@@ -22,6 +22,10 @@ class GeodesicVertexHeap {
     _heap[slot].key = key;
     SiftDown(SiftUp(slot));
   }
+  /// Adds the vertex, or gives it a key that is smaller than its own.
+  void Lower(int vertex, double key) {
+    if (const int slot = _slots[vertex]; slot < 0 || key < _heap[slot].key) Update(vertex, key);
+  }
   int Pop() {
     const int vertex = _heap.front().vertex;
     _slots[vertex] = -1;

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <tuple>
 #include <utility>
 
+#include "GeodesicBeams.h"
 #include "GeodesicSearch.h"
-#include "GeodesicShortcut.h"
 #include "QORGetEnv.h"
 #include "QORPolyBody.h"
 #include "QORPolyCellPoint.h"
@@ -16,7 +15,6 @@
 #include "QORPolyMeshPoint.h"
 #include "QORPolyVertexFacetNeighborhoodIterator.h"
 #include "QORTolerance.h"
-#include "RefineToLESP.h"
 
 using namespace Poly::Measures;
 
@@ -131,8 +129,10 @@ QORPolyBodyGeodesic::QORPolyBodyGeodesic(QORPolyBody* body, const QORTolerance* 
   auto graph = std::make_unique<GeodesicMeshGraph>();
   if (FAILED(graph->Build(*body))) return;
   _graph = std::move(graph);
-  _search = std::make_unique<GeodesicSearch>(*_graph);
-  _shortcut = std::make_unique<GeodesicShortcut>(*_graph);
+  if (SkipsRefinement)
+    _search = std::make_unique<GeodesicSearch>(*_graph);
+  else
+    _beams = std::make_unique<GeodesicBeams>(*_graph);
 }
 QORPolyBodyGeodesic::~QORPolyBodyGeodesic() = default;
 
@@ -145,8 +145,7 @@ HRESULT QORPolyBodyGeodesic::ComputeGeodesic(const QORPolyCellPoint& start, cons
   if (reversed) std::swap(from, to);
   GeodesicPath path(*_graph, from, to);
   if (!IsDirectlyConnected(path)) {
-    if (const HRESULT found = FindFirstWay(path, _method); FAILED(found)) return found;
-    if (!SkipsRefinement) Shorten(path);
+    if (const HRESULT found = FindWay(path); FAILED(found)) return found;
     path.ReplaceEdgesExtremitiesByVertices(_tolerance ? _tolerance->GetResolution() : 0);
   }
   if (reversed) path.Reverse();
@@ -156,23 +155,9 @@ HRESULT QORPolyBodyGeodesic::ComputeGeodesic(const QORPolyCellPoint& start, cons
   return S_OK;
 }
 
-HRESULT QORPolyBodyGeodesic::FindFirstWay(GeodesicPath& path, InitialPathMethod method) {
-  return method == DijkstraMethod ? _search->Dijkstra(path) : _search->ImprovedFMM(path);
-}
-
-/// Pulled tight, a way still passes each hill on the side on which it was found.
-void QORPolyBodyGeodesic::Shorten(GeodesicPath& path) {
-  const QORTolerance& tolerance = _tolerance ? *_tolerance : QORGetDefaultTolerance();
-  const double limit = std::numbers::pi - tolerance.GetAngularTolerance();
-  double length = RefineToLESP(path, limit);
-  const GeodesicShortcut::Outcome outcome = _shortcut->Improve(path, length);
-  if (outcome.isShorter) length = RefineToLESP(path, limit);
-  if (outcome.isSure) return;
-  // Either method may decide for the wrong side. With both, no way is longer than a walk along the sides.
-  GeodesicPath other(*_graph, path.start, path.end);
-  const InitialPathMethod otherMethod = _method == DijkstraMethod ? ImprovedFMMMethod : DijkstraMethod;
-  if (SUCCEEDED(FindFirstWay(other, otherMethod)) && RefineToLESP(other, limit) < length)
-    path.elements = std::move(other.elements);
+HRESULT QORPolyBodyGeodesic::FindWay(GeodesicPath& path) {
+  if (_beams) return _beams->FindShortest(path);
+  return _method == DijkstraMethod ? _search->Dijkstra(path) : _search->ImprovedFMM(path);
 }
 
 zul::SharedPtr<QORPolyBody> QORPolyBodyGeodesic::GetGeodesicCurves() const { return _result; }

@@ -350,10 +350,13 @@ TEST(Geodesic, IsTheShortestWayOverRoughBodies) {
 }
 
 /// Over steep mountains there are many ways of nearly the same length, across hundreds of thin triangles.
+/// They come in any size.
 TEST(Geodesic, IsTheShortestWayOverMountains) {
   Random random(5);
   for (int i = 0; i < test::Cases(20); ++i) {
-    const Soup mountains = test::Sheet(1, 1, 96, 12, 3, random);
+    const bool isLarge = i % 4 > 1;
+    Soup mountains = test::Sheet(1, 1, isLarge ? 200 : 96, isLarge ? 50 : 12, 3, random);
+    for (QORMathPoint& point : mountains.points) point = point * std::pow(10, i % 3 * 4 - 3);
     const auto body = test::MakeBody(mountains);
     QORPolyBodyGeodesic geodesic(body.get());
     geodesic.UseInitialPathMethod(Methods[i % 2]);
@@ -365,6 +368,20 @@ TEST(Geodesic, IsTheShortestWayOverMountains) {
                                     {body->GetFace(1), QORPolyMeshPointDef(end + 1)});
     EXPECT_LE(length, FindWayByBruteForce(mountains, 5, start, end) * (1 + 1e-9)) << i;
   }
+}
+
+/// Beside the way, which leads down to a corner and up again, stands a needle. Straight lines can wind around
+/// it a hundred million times.
+TEST(Geodesic, DoesNotGetLostOnANeedle) {
+  const double thickness = 1e-8;
+  const Soup soup{
+      {{0, 0, 0}, {thickness, 0, 0}, {0, thickness, 0}, {0, 0, 1}, {0, 0, -9}, {1, 0, 0}, {0, 1, 0}},
+      {{0, 1, 3}, {1, 2, 3}, {2, 0, 3}, {1, 0, 4}, {4, 5, 6}}};
+  const auto body = test::MakeBody(soup);
+  QORPolyBodyGeodesic geodesic(body.get());
+  EXPECT_NEAR(GetLength(geodesic, {body->GetFace(1), QORPolyMeshPointDef(1)},
+                        {body->GetFace(1), QORPolyMeshPointDef(6)}),
+              9 + std::hypot(9, 1), 1e-12);
 }
 
 TEST(Geodesic, PutsPointsNearAVertexOnIt) {
@@ -436,27 +453,34 @@ TEST(Geodesic, RefusesWhatItCannotJoin) {
     EXPECT_EQ(QORPolyBodyGeodesic(bad.get()).ComputeGeodesic({}, {}), E_FAIL);
 }
 
-/// The switch is read when the library is loaded, so it takes a process of its own.
+/// The switch is read when the library is loaded, so it takes a process of its own. Ways then stay on the
+/// sides of triangles, or are straight where these lie flat, as the method says.
 TEST(GeodesicDeathTest, StaysOnSidesWithoutRefinement) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   setenv("PolyGeodesic_SkipRefinement", "", 1);
-  const auto staysOnSides = [] {
-    const auto body = test::MakeBody(test::Sphere({0, 0, 0}, 1, 8));
+  const auto follows = [](QORPolyBodyGeodesic::InitialPathMethod method) {
+    Random random;
+    const auto body = test::MakeBody(test::Sheet(8, 8, 8, 8, 0, random));
     QORPolyFace* const face = body->GetFace(1);
     QORPolyBodyGeodesic geodesic(body.get());
-    geodesic.ComputeGeodesic({face, QORPolyMeshPointDef(1)}, {face, QORPolyMeshPointDef(200)});
+    geodesic.UseInitialPathMethod(method);
+    const QORPolyCellPoint start{face, QORPolyMeshPointDef(1)}, end{face, QORPolyMeshPointDef(60)};
+    const double length = GetLength(geodesic, start, end);
     const auto* const curve =
         QORIPolyMeshCurve::Cast(Poly::GetCurve(geodesic.GetGeodesicCurves()->GetEdge(1)));
     QORPolyMeshPointDef point;
+    bool staysOnVertices = true;
     for (const int vertex : QORPolyCurveVertexIterator(*curve)) {
       curve->GetMeshPoint(vertex, point);
-      if (point.GetType() != QORPolyMeshPointDef::Vertex) return false;
+      staysOnVertices &= point.GetType() == QORPolyMeshPointDef::Vertex;
     }
-    return curve->GetNbVertices() > 3;
+    const bool isStraight = length < GetPosition(start).DistanceTo(GetPosition(end)) * (1 + 1e-9);
+    return isStraight != staysOnVertices && isStraight == (method == QORPolyBodyGeodesic::ImprovedFMMMethod);
   };
-  EXPECT_EXIT(std::exit(staysOnSides() ? 0 : 1), testing::ExitedWithCode(0), "");
+  for (const auto method : Methods)
+    EXPECT_EXIT(std::exit(follows(method) ? 0 : 1), testing::ExitedWithCode(0), "");
   unsetenv("PolyGeodesic_SkipRefinement");
-  EXPECT_FALSE(staysOnSides());
+  EXPECT_FALSE(follows(QORPolyBodyGeodesic::DijkstraMethod));
 }
 
 }  // namespace
