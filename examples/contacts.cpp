@@ -34,8 +34,9 @@ double GetArea(const QORPolyBodyCellContact::ContactGeo& side) {
 std::map<std::pair<int, int>, double> FindContacts(const std::vector<Mesh>& parts) {
   std::vector<zul::SharedPtr<QORPolyBody>> bodies(parts.size());
   Poly::ForEachRange(parts.size(), 1, [&](std::size_t i, std::size_t, unsigned) {
-    // Where solids of one part overlap, the area that they share counts once.
-    bodies[i] = MakeBody(UniteIfOverlapping(parts[i]));
+    // Where solids of one part overlap, the area that they share counts once. Each part is a single face, as
+    // faces of one part would be searched for contacts with each other.
+    bodies[i] = MakeSheet(UniteIfOverlapping(parts[i]));
   });
   std::vector<QORPolyBodyOperandInfo> operands;
   for (const auto& body : bodies)
@@ -49,9 +50,7 @@ std::map<std::pair<int, int>, double> FindContacts(const std::vector<Mesh>& part
   Check(finder.ComputeContacts(operands), "the search for contacts");
   std::map<std::pair<int, int>, double> areas;
   finder.GetCellContact([&](const Contact& contact) {
-    const std::pair<int, int> tags = std::minmax(contact.Cells[0].Tag, contact.Cells[1].Tag);
-    // Faces of one part may touch as well.
-    if (tags.first != tags.second) areas[tags] += GetArea(contact.Geos[0]);
+    areas[std::minmax({contact.Cells[0].Tag, contact.Cells[1].Tag})] += GetArea(contact.Geos[0]);
     return S_OK;
   });
   return areas;

@@ -54,7 +54,8 @@ class OverlayPatchInfo final : public OperandPatchInfo {
 HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand& operand, double distance, int offsetSign,
                               const QORTolerance& tolerance, unsigned firstId,
                               std::shared_ptr<OperandPatchInfo>& info);
-/// The same for all operands. They are tested on several threads.
+/// The same for all operands, for contacts between different faces: one with a single face is not tested for
+/// what meets or folds. Runs on several threads.
 HRESULT BuildOverlayPatchInfo(QORPolyBodyOverlay& overlay, double distance, int offsetSign,
                               const QORTolerance& tolerance, OverlayPatchInfo& info);
 

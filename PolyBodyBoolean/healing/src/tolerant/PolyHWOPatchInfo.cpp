@@ -243,7 +243,8 @@ HRESULT BuildOverlayPatchInfo(QORPolyBodyOverlay& overlay, double distance, int 
   std::vector<OperandPatchInfo> infos(operands.size(), OperandPatchInfo(0));
   std::vector<HRESULT> codes(operands.size());
   const auto test = [&](std::size_t i, std::size_t, unsigned) {
-    codes[i] = infos[i].FindSelfIntersections(*operands[i], distance, offsetSign, tolerance);
+    if (operands[i]->faces.size() > 1)  // a face does not touch itself
+      codes[i] = infos[i].FindSelfIntersections(*operands[i], distance, offsetSign, tolerance);
   };
   Poly::ForEachRange(operands.size(), 1, test, overlay.GetThreadMode());
 
