@@ -17,6 +17,7 @@
 #include "PolyOverlayWindingState.h"
 #include "PolyStoppableStep.h"
 #include "QORPolyBodyBoolean.h"
+#include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
@@ -143,6 +144,7 @@ class QORPolyBodyNaryCombineImpl {
 
   /// The ways to cut all operands along each other.
   enum class Way {
+    WithoutOverlay,  ///< as a boolean of two bodies begins, for plain solids and requests
     InPasses,
     ExactlyIfSound,  ///< on exact points; fails if the result crosses itself once it is rounded
     WithinRounding,  ///< in passes, taking for equal what differs by rounding only
@@ -154,14 +156,16 @@ class QORPolyBodyNaryCombineImpl {
   /// then need not come to an end, but exact points do. Where enclosed spaces count as material, the passes
   /// go first: exact points can leave slits between such faces, through which these spaces are open.
   HRESULT CombineAllAtOnce(BodyPtr& body) {
-    const std::vector<Way> ways = options->DoTolerant() ? std::vector{Way::InPasses}
-                                  : options->DoAllSpacePartitionAsVolume()
-                                      ? std::vector{Way::WithinRounding, Way::Exactly}
-                                      : std::vector{Way::ExactlyIfSound, Way::WithinRounding, Way::Exactly};
+    const std::vector<Way> ways =
+        options->DoTolerant() ? std::vector{Way::InPasses}
+        : options->DoAllSpacePartitionAsVolume()
+            ? std::vector{Way::WithinRounding, Way::Exactly}
+            : std::vector{Way::WithoutOverlay, Way::ExactlyIfSound, Way::WithinRounding, Way::Exactly};
     HRESULT code = E_FAIL;
     zul::SharedPtr<QORProgressCallback> rest = progress;
     for (const Way way : ways) {
-      code = RunAllAtOnce(way, rest.get(), body);
+      code = way == Way::WithoutOverlay ? UniteWithoutOverlay(rest.get(), body)
+                                        : RunAllAtOnce(way, rest.get(), body);
       if (SUCCEEDED(code) || code == E_ABORT) break;
       rest = zul::MakeShared<QORProgressCallback>(rest.get(), ShareOfCutting, 100);
     }
@@ -169,6 +173,22 @@ class QORPolyBodyNaryCombineImpl {
       observer->Begins(operands);
       observer->Ends(code);
     }
+    return code;
+  }
+
+  HRESULT UniteWithoutOverlay(QORProgressCallback* whole, BodyPtr& body) const {
+    const QORPolyBodyBooleanOptions booleanOptions(*options);
+    BooleanAttempt attempt = *PlanAttempt(booleanOptions, {});
+    if (attempt.way != BooleanAttempt::WithoutOverlay) return E_FAIL;
+    attempt.isCombine = true;
+    QORPolyBodyBooleanImpl boolean(&booleanOptions);
+    for (const auto& [operand, transformation, tag] : operands)
+      boolean.AddOperand(*operand, transformation, tag);
+    boolean.SetProgressCallback(whole);
+    QORPolyBody* united = nullptr;
+    HRESULT code = boolean.Make(std::move(attempt));
+    if (SUCCEEDED(code)) code = boolean.GetResult(united, observer, QORPolyBoolean::eBooleanUnion);
+    body = BodyPtr::Attach(united);
     return code;
   }
 

@@ -40,6 +40,8 @@ struct BooleanAttempt {
   /// An attempt before this one has found an operand as thin as the tolerance, so that a subtraction may
   /// leave nothing but slivers.
   bool hasThinOperand = false;
+  /// For a combine, which takes any number of operands and always gives volumes. Only without an overlay.
+  bool isCombine = false;
 
   bool IsOnExactPoints() const { return way == BetweenOperands || way == OnExactPoints; }
 };

@@ -16,8 +16,9 @@ class QORPolyBodyOverlay;
 class QORPolyBodyOverlayBuilder;
 class QORPolyOverlayDebug;
 
-/// Makes attempts at a boolean of two bodies, one at a time, and remembers what has become of them.
-/// `QORPolyBodyBoolean` asks `PolyOverlay::PlanAttempt` which one comes next.
+/// Makes attempts at a boolean of two bodies, one at a time, and remembers what has become of them. Without
+/// an overlay, it can also unite more. `QORPolyBodyBoolean` asks `PolyOverlay::PlanAttempt` which one comes
+/// next.
 class QORPolyBodyBooleanImpl {
  public:
   using Attempt = PolyOverlay::BooleanAttempt;
@@ -68,7 +69,7 @@ class QORPolyBodyBooleanImpl {
   HRESULT Stop();
   /// The share of the caller's callback that the last attempt gets: seven tenths of what is left.
   zul::SharedPtr<QORProgressCallback> GetProgressOfAttempt() const;
-  /// Returns true if neither operand has anything that only an overlay carries into a result.
+  /// Returns true if no operand has anything that only an overlay carries into a result.
   bool CanDoWithoutOverlay() const;
   HRESULT Cut();
   bool HasInsides(QORPolyBoolean::BooleanOperation operation) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "JoinedMesh.h"
@@ -77,15 +78,14 @@ bool IsPlainSolid(const QORPolyBody& body) {
          !HasTexture(body) && std::ranges::all_of(body.GetEdges(), isPlain) && IsClosed(body);
 }
 
-/// Returns how much the coordinates of two operands are rounded, as far as it is to be expected. That is
+/// Returns how much the coordinates of the operands are rounded, as far as it is to be expected. That is
 /// without bounds where one of them cannot be placed.
 double GetRounding(std::span<const QORPolyBodyOperandInfo> operands) {
-  const auto placement =
-      PolyOverlay::NewRelativeTransformation(operands[0].transformation, operands[1].transformation);
   QORMathBox box;
-  for (const int i : {0, 1})
-    if (const QORPolyBody& body = *operands[i].body;
-        FAILED(QORPolyGetBoundingBox(body, i == 0 ? nullptr : placement.get(), box)) && body.GetNbFaces() > 0)
+  for (const auto& [body, transformation, tag] : operands)
+    if (const auto placement =
+            PolyOverlay::NewRelativeTransformation(operands[0].transformation, transformation);
+        FAILED(QORPolyGetBoundingBox(*body, placement.get(), box)) && body->GetNbFaces() > 0)
       return QORMathInfinite;
   return PolyOverlay::GetBoxScale(box);
 }
@@ -204,7 +204,8 @@ HRESULT QORPolyBodyBooleanImpl::Make(Attempt attempt, QORPolyBodyBooleanObserver
   } else {
     _reports.emplace_back().attempt = std::move(attempt);
   }
-  if (_operands.size() != 2) return Refuse(E_FAIL, Refusal::Operands);
+  if (_operands.size() < 2 || (_operands.size() > 2 && !_reports.back().attempt.isCombine))
+    return Refuse(E_FAIL, Refusal::Operands);
   const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
   if (_captureObserver)
     _captureObserver->ReactToRun(*a.body, a.transformation, *b.body, b.transformation,
@@ -216,7 +217,9 @@ HRESULT QORPolyBodyBooleanImpl::Make(Attempt attempt, QORPolyBodyBooleanObserver
 bool QORPolyBodyBooleanImpl::CanDoWithoutOverlay() const {
   const bool isInReach =
       _reports.front().rounding < QORMathInfinite * QORGetDefaultTolerance().GetRelativeFactor();
-  return isInReach && _operands[0].tag != _operands[1].tag &&
+  std::set<int> tags;
+  for (const QORPolyBodyOperandInfo& operand : _operands) tags.insert(operand.tag);
+  return isInReach && tags.size() == _operands.size() &&
          std::ranges::all_of(_operands, [&](const QORPolyBodyOperandInfo& operand) {
            return (_options.AcceptNonManifoldElement() || Poly::IsValid(*operand.body) == S_OK) &&
                   IsPlainSolid(*operand.body);
@@ -228,12 +231,6 @@ HRESULT QORPolyBodyBooleanImpl::Cut() {
   if (_reports.size() == 1 && !_options.DoTolerant()) report.rounding = GetRounding(_operands);
   if (report.attempt.way == Attempt::WithoutOverlay) {  // each result is computed by itself
     if (!CanDoWithoutOverlay()) return Refuse(E_FAIL, Refusal::Cells);
-    // Of several volumes, those without a face in a part of the result may still contain it.
-    if (report.attempt.isBeforeExactPoints &&
-        std::ranges::any_of(_operands, [](const QORPolyBodyOperandInfo& operand) {
-          return operand.body->GetNbVolumes() > 1;
-        }))
-      return Refuse(E_FAIL, Refusal::Origins);
     if (!_debug) return S_OK;
     _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
     for (const QORPolyBodyOperandInfo& operand : _operands)
@@ -343,11 +340,11 @@ HRESULT QORPolyBodyBooleanImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyNa
 
 HRESULT QORPolyBodyBooleanImpl::BuildWithoutOverlay(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                                                     QORPolyBoolean::BooleanOperation operation) {
-  QORPolyBodyGriddedBoolean boolean(*_operands[0].body, _operands[0].transformation, *_operands[1].body,
-                                    _operands[1].transformation);
-  boolean.ReplaceOverlay(_operands[0].tag, _operands[1].tag,
-                         _options.IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid),
-                         _reports.back().attempt.isBeforeExactPoints);
+  QORPolyBodyGriddedBoolean boolean(_operands);
+  const Attempt& attempt = _reports.back().attempt;
+  boolean.ReplaceOverlay(
+      attempt.isCombine || _options.IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid),
+      attempt.isBeforeExactPoints);
   boolean.SetProgressCallback(GetProgressOfAttempt().get());
   std::optional<Poly::ThreadLimit> limit;
   if (_options.DoDisableMultithreading()) limit.emplace(1);

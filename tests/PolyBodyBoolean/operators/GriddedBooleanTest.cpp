@@ -85,6 +85,57 @@ TEST(GriddedBoolean, UntouchedFacesAreCopiedAndACutFaceFallsIntoPieces) {
   EXPECT_NEAR(VolumeOf(slot), 56, 1e-12);
 }
 
+/// Each operand has two volumes, and some are inside out.
+TEST(GriddedBoolean, VolumesOfAUnionNameAllThatTheyHold) {
+  struct : QORPolyBodyNaryObserver {
+    void EndVolume(QORPolyVolume* volume, Origins origins) override {
+      for (const QORPolyBodyOperandCell& origin : origins) told.emplace(volume, origin.cell);
+    }
+    std::set<std::pair<const QORPolyCell*, const QORPolyCell*>> told;
+  } observer;
+  test::Random random(5);
+  int nbUnited = 0;
+  const int nbCases = test::Cases(100);
+  for (int run = 0; run < nbCases; ++run) {
+    std::vector<Body> bodies;
+    std::vector<QORPolyBodyOperandInfo> operands;
+    std::map<const QORPolyCell*, QORMathPoint> middles;  // of the operands' volumes
+    for (int i = 0; i < 4; ++i) {
+      Body boxes[2];
+      for (const int k : {0, 1}) {
+        QORMathPoint low, high;
+        for (const int axis : {0, 1, 2}) {
+          low[axis] = test::Uniform(random, 0, 3) + 5 * k * (axis == 0);
+          high[axis] = low[axis] + test::Uniform(random, 0.5, 2);
+        }
+        const test::Soup box = test::Box(low, high);
+        boxes[k] = test::MakeBody(i == 2 ? test::Reversed(box) : box, test::SidesOfBox(box), true);
+      }
+      const Body both = bodies.emplace_back(Combine(boxes[0], boxes[1], test::Union));
+      operands.push_back({both.get(), nullptr, i});
+      for (const QORPolyVolume* volume : both->GetVolumes()) {
+        const std::vector<QORMathPoint> points = test::ToSoup(*volume).points;
+        for (const QORMathPoint& point : points) middles[volume] += point.ToVector() / 8;
+      }
+    }
+    QORPolyBodyGriddedBoolean boolean(operands);
+    boolean.ReplaceOverlay(/*withVolumes=*/true, /*refusesDoubt=*/true);
+    observer.told.clear();
+    QORPolyBody* united = nullptr;
+    const HRESULT code = boolean.Run(test::Union, united, &observer);
+    const Body result = Body::Attach(united);
+    if (code == E_NOTIMPL) continue;  // nobody can tell where a volume without a face lies
+    ASSERT_EQ(code, S_OK);
+    ++nbUnited;
+    for (const QORPolyVolume* volume : result->GetVolumes())
+      for (const auto& [held, middle] : middles)
+        ASSERT_EQ(observer.told.contains({volume, held}),
+                  test::WindingNumber(test::ToSoup(*volume), middle) > 0.5)
+            << run;
+  }
+  EXPECT_GT(nbUnited, nbCases / 2);
+}
+
 TEST(GriddedBoolean, TellsWhichFaceFallsIntoPieces) {
   struct Listener : QORPolyBodyGriddedBoolean::FaceSplitListener {
     void ReactToSplitFace(const QORIPolyMesh& mesh, int piece, std::span<const int> pieces) override {
@@ -196,7 +247,7 @@ TEST(GriddedBoolean, TrianglesLieOnTheFacesFromWhichTheyCome) {
     }
     for (const auto operation : test::AllOperations) {
       QORPolyBodyGriddedBoolean boolean(*boxes[0], nullptr, *boxes[1], nullptr);
-      boolean.ReplaceOverlay(0, 1, /*withVolumes=*/true, /*refusesDoubt=*/false);
+      boolean.ReplaceOverlay(/*withVolumes=*/true, /*refusesDoubt=*/false);
       test::OriginRecorder origins(/*withGeometry=*/true);
       QORPolyBody* result = nullptr;
       ASSERT_EQ(boolean.Run(operation, result, &origins), S_OK);

@@ -26,11 +26,12 @@ class Operands {
   /// The first and the second operand.
   void CopyMeshes(const QORIPolyMesh& first, const QORMathTransformation* firstPosition,
                   const QORIPolyMesh& second, const QORMathTransformation* secondPosition);
-  /// At most two meshes.
+  /// One of any number of solids to unite; the first has number 1. See `Pipeline::NewUnionOfManyRule`.
+  void CopySolid(const QORIPolyMesh& mesh, const QORMathTransformation* position, int number);
   void CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
   /// With the multiplicities of its own layer; E_FAIL when it has none.
   void CopyWorkingMesh();
-  /// After both meshes were copied: the face of each triangle, in the order of the meshes and their
+  /// After all meshes were copied: the face of each triangle, in the order of the meshes and their
   /// triangles.
   void SetFaces(std::vector<int> faces) { _triangles.faces = std::move(faces); }
   /// Hands over what was copied: equal positions as one point, and no triangle without area.
@@ -42,9 +43,10 @@ class Operands {
   void RememberApart(const QORPolyMeshArrangement& arrangement) const;
 
   QORIPolyMesh& GetWorkingMesh() const { return _working; }
-  /// Returns true if the operands are two meshes of the caller, whose shells may be inside out. Whoever gives
+  /// Returns true if the operands are meshes of the caller, whose shells may be inside out. Whoever gives
   /// multiplicities means them as they are.
   bool AreSolids() const { return _areSolids; }
+  bool AreMoreThanTwo() const { return _nbMeshes > 2; }
   /// Where the caller has placed the operands.
   const Positions& GetPositions() const { return _positions; }
   /// What a triangle or point that was handed over is in the working mesh; 0 for all others.

@@ -32,6 +32,8 @@ class Pipeline {
 
   /// The rule of an operation; E_FAIL for eBooleanNone.
   static std::unique_ptr<WindingRule> NewRule(QORPolyBoolean::BooleanOperation operation);
+  /// The rule for what `Operands::CopySolid` has copied. Each solid counts as {1, its number}.
+  static std::unique_ptr<WindingRule> NewUnionOfManyRule();
   /// For who makes a body in another way. The working mesh gets no multiplicities.
   void Combine(WindingRule& rule, const Finish& finish);
 

@@ -93,6 +93,7 @@ std::array<FileCoordinates, 2> LearnFileCoordinates(const QORPolyMeshArrangement
   for (int i : cut) {
     const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(i);
     const int owners = OwnersOf(mesh.multiplicities[piece.origin]);
+    if (owners == Both) continue;  // one of many solids, which can come from as many files
     for (int corner : mesh.corners[piece.origin])
       if (!isKnown[corner]) {
         isKnown[corner] = true;

@@ -9,7 +9,6 @@
 #include "PolyIndexLoops.h"
 #include "PolyStageTimer.h"
 #include "PolyWeldPoints.h"
-#include "QORAssert.h"
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
 #include "QORPolyExactArithmetic.h"
@@ -68,6 +67,11 @@ void Operands::CopyMeshes(const QORIPolyMesh& first, const QORMathTransformation
   _areSolids = true;
 }
 
+void Operands::CopySolid(const QORIPolyMesh& mesh, const QORMathTransformation* position, int number) {
+  CopyMesh(mesh, position, {1, number});
+  _areSolids = true;
+}
+
 void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position,
                         WindingPair multiplicity) {
   const StageTimer timer("QORPolyMeshArrangement::CopyMesh", _timing);
@@ -111,12 +115,12 @@ void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* p
 
 void Operands::NoteOrigins(const QORIPolyMesh& mesh, const QORMathTransformation* position,
                            const std::vector<int>& numbers) {
-  QOR_ASSERT(_nbMeshes < 2);
   const int origin = _nbMeshes++ == 0 ? MeshAccess::FirstMesh : MeshAccess::SecondMesh;
   char* const origins =
       Append(_triangles.origins, numbers.size(), static_cast<char>(origin | MeshAccess::Unproven));
   const auto* const own = dynamic_cast<const QORPolyMeshImpl*>(&mesh);
-  if (!own || position) return;  // rounding moves the corners of what is placed
+  // Rounding moves the corners of what is placed, and all from the second mesh on count as one mesh.
+  if (!own || position || _nbMeshes > 2) return;
   const bool hasGaps = own->GetNbTriangles() != own->GetMaxTriangleIndex();
   _sources.push_back({own, _triangles.Size(), hasGaps ? numbers : std::vector<int>()});
   const QORPolyApartTriangles& apart = own->GetApartTriangles();

@@ -35,6 +35,14 @@ struct SymmetricDifferenceRule final : WindingRule {
   bool IsInside(int first, int second) override { return (first > 0) != (second > 0); }
 };
 
+/// Where a solid encloses a place less than never, as some do that cross themselves, and another one holds
+/// that place, the counts add up to 0, but the numbers do not.
+struct UnionOfManyRule final : WindingRule {
+  bool IsInside(int count, int sumOfNumbers) override {
+    return count > 0 || (count == 0 && sumOfNumbers != 0);
+  }
+};
+
 /// Keeps what bounds the regions that the rule takes. The unbounded one never belongs to a result. Returns
 /// nothing if an operand encloses a place less than never, and the caller does not accept that.
 std::optional<Boundary> Classify(const QORPolyMeshArrangement& arrangement, WindingRule& rule,
@@ -53,18 +61,15 @@ std::optional<Boundary> Classify(const QORPolyMeshArrangement& arrangement, Wind
 /// are none.
 bool TurnShellsOutwards(MeshArrangement::MeshAccess& triangles) {
   bool hasTurned = false;
-  for (const WindingPair operand : {WindingPair{1, 0}, WindingPair{0, 1}}) {
-    std::vector<int> own;
+  for (int first = 0, next = 0; first < triangles.Size(); first = next) {
+    const WindingPair operand = triangles.multiplicities[first];
     std::vector<std::array<QORMathPoint, 3>> corners;
-    for (int t = 0; t < triangles.Size(); ++t)
-      if (triangles.multiplicities[t] == operand) {
-        own.push_back(t);
-        corners.push_back({triangles.Corner(t, 0), triangles.Corner(t, 1), triangles.Corner(t, 2)});
-      }
+    for (; next < triangles.Size() && triangles.multiplicities[next] == operand; ++next)
+      corners.push_back({triangles.Corner(next, 0), triangles.Corner(next, 1), triangles.Corner(next, 2)});
     const std::vector<char> isTurned = FindTurnedTriangles(corners);
-    for (std::size_t i = 0; i < own.size(); ++i)
+    for (std::size_t i = 0; i < isTurned.size(); ++i)
       if (isTurned[i]) {
-        triangles.multiplicities[own[i]] = operand * -1;
+        triangles.multiplicities[first + i] = operand * -1;
         hasTurned = true;
       }
   }
@@ -82,6 +87,10 @@ Boundary PropagateOnBoundary(const QORPolyMeshArrangement& arrangement, ThreadMo
 }
 
 }  // namespace
+
+std::unique_ptr<Pipeline::WindingRule> Pipeline::NewUnionOfManyRule() {
+  return std::make_unique<UnionOfManyRule>();
+}
 
 std::unique_ptr<Pipeline::WindingRule> Pipeline::NewRule(QORPolyBoolean::BooleanOperation operation) {
   switch (operation) {
@@ -114,10 +123,14 @@ void Pipeline::ProcessArrangement(WindingRule& rule, zul::SharedPtr<QORPolyBody>
 }
 
 void Pipeline::Combine(WindingRule& rule, const Finish& finish) {
-  auto arrangement = std::make_unique<QORPolyMeshArrangement>(_operands.TakeTriangles(), _mode, _timing);
+  MeshArrangement::MeshAccess copied = _operands.TakeTriangles();
+  // Among many, the sums do not tell whether one is inside out.
+  if (_operands.AreMoreThanTwo()) TurnShellsOutwards(copied);
+  auto arrangement = std::make_unique<QORPolyMeshArrangement>(std::move(copied), _mode, _timing);
   const StageTimer timer("Boolean3D::ProcessArrangement", _timing);
   _operands.RememberApart(*arrangement);
-  std::optional<Boundary> boundary = Classify(*arrangement, rule, !_operands.AreSolids(), _mode);
+  std::optional<Boundary> boundary =
+      Classify(*arrangement, rule, !_operands.AreSolids() || _operands.AreMoreThanTwo(), _mode);
   if (!boundary) {
     MeshArrangement::MeshAccess triangles = arrangement->GetTriangles();
     if (TurnShellsOutwards(triangles))

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <span>
+#include <vector>
 
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBoolean.h"
@@ -10,10 +11,11 @@
 class QORIPolyMesh;
 class QORPolyBodyNaryObserver;
 
-/// The boolean of two solid bodies without an overlay: the exact boolean of their triangles, which remember
-/// from which faces they come. A face that nothing has touched keeps its mesh, and its edges where the same
-/// faces meet as before. Every connected piece of another face becomes a face with new edges. The result
-/// stands in the frame of the first operand, and has volumes if an operand can have some.
+/// The boolean of two solid bodies, or the union of more, without an overlay: the exact boolean of their
+/// triangles, which remember from which faces they come. A face that nothing has touched keeps its mesh, and
+/// its edges where the same faces meet as before. Every connected piece of another face becomes a face with
+/// new edges. The result stands in the frame of the first operand, and has volumes if an operand can have
+/// some.
 ///
 /// Whatever the name says, there is no grid: no coordinate is snapped. The files and the namespace that serve
 /// this class alone are named after it.
@@ -31,17 +33,21 @@ class QORPolyBodyGriddedBoolean {
   QORPolyBodyGriddedBoolean(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
                             const QORPolyBody& second, const QORMathTransformation* secondTransformation);
 
+  /// At least two. If there are more, they can only be united.
+  explicit QORPolyBodyGriddedBoolean(std::span<const QORPolyBodyOperandInfo> operands)
+      : _operands(operands.begin(), operands.end()) {}
+
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   /// The listener is not owned and may be null.
   void SetFaceSplitListener(FaceSplitListener* listener) { _listener = listener; }
-  /// Makes results like those of an overlay: with the caller's tags in place of 0 and 1, with volumes if told
-  /// so, and without a body where nothing is left. What is not closed is refused. An observer also hears of
-  /// vertices and triangles, and from which cells all edges come.
+  /// Makes results like those of an overlay: with volumes if told so, and without a body where nothing is
+  /// left. What is not closed is refused. An observer also hears of vertices and triangles, and from which
+  /// cells all edges come.
   ///
   /// `refusesDoubt`: there is still an overlay that can follow. So it also refuses results with traces of
   /// faces that lie in one plane but for rounding, and answers E_NOTIMPL where an observer would not hear all
   /// origins.
-  void ReplaceOverlay(int firstTag, int secondTag, bool withVolumes, bool refusesDoubt);
+  void ReplaceOverlay(bool withVolumes, bool refusesDoubt);
   /// The caller releases the result; it is null after a failure.
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
               QORPolyBodyNaryObserver* observer) const;
@@ -51,7 +57,7 @@ class QORPolyBodyGriddedBoolean {
                                       QORPolyBodyNaryObserver* observer, const std::function<void()>& begin,
                                       QORProgressCallback* progress) const;
 
-  QORPolyBodyOperandInfo _operands[2];
+  std::vector<QORPolyBodyOperandInfo> _operands;
   bool _replacesOverlay = false, _withVolumes = false, _refusesDoubt = false;
   FaceSplitListener* _listener = nullptr;
   zul::SharedPtr<QORProgressCallback> _progress;

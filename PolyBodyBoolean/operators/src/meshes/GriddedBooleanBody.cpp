@@ -64,12 +64,11 @@ class BodyBuilder {
  public:
   BodyBuilder(Records& records, const MeetingTriangles& bars, QORPolyBodyNaryObserver* observer)
       : _records(records), _bars(bars), _observer(observer) {
-    const QORPolyBody& a = *records.bodies[0];
-    const QORPolyBody& b = *records.bodies[1];
-    _body = QORPolyBody::NewNative(records.withVolumes || a.HasVolumeList() || b.HasVolumeList());
+    const auto hasVolumes = [](const auto& operand) { return operand->HasVolumeList(); };
+    _body = QORPolyBody::NewNative(records.withVolumes || std::ranges::any_of(records.bodies, hasVolumes));
     if (records.replacesOverlay) std::ranges::fill(_body->GetAttributes()->dimensions, false);
     _body->GetAttributes()->dimensions[3] = true;
-    for (const QORPolyBody* operand : {&a, &b})
+    for (const auto& operand : records.bodies)
       if (const auto* const attributes = operand->GetAttributes())
         _body->GetAttributes()->sag = std::max(_body->GetAttributes()->sag, attributes->sag);
   }
@@ -79,13 +78,13 @@ class BodyBuilder {
     if (_records.replacesOverlay && (TellsTriangles() || HasNormals())) ListTriangles();
     if (_observer && _records.replacesOverlay) ListOrigins();
     FindMixedPoints();
-    for (const int operand : {0, 1}) ChooseEdges(operand);
+    for (const int operand : _records.ListOperands()) ChooseEdges(operand);
     ForgetWholeFacesWithSeams();
     _made.resize(_records.faces.size());
     _edgesOfFace.resize(_records.faces.size());
     for (int place = 0; place < static_cast<int>(_records.faces.size()); ++place) MakeFace(place);
     _vertexOfPoint.resize(_records.mesh->GetMaxVertexIndex() + std::size_t{1});
-    for (const int operand : {0, 1})
+    for (const int operand : _records.ListOperands())
       for (QORPolyEdge* edge : _keptEdges[operand]) KeepEdge(operand, *edge);
     TraceBorders();
     AttachEdges();
@@ -127,7 +126,9 @@ class BodyBuilder {
   void TellUneditedCurve(const EdgeRecord& edge, const QORPolyBodyOperandCell& origin) const;
   void TellTriangles(const FaceRecord& record, const QORIPolyMesh& made) const;
   void TellVertex(int point, QORPolyVertex* vertex) const;
-  void AppendOrigins(int operand, std::span<const int> records, const QORMathPoint& position,
+  std::vector<QORPolyBodyOperandCell> GetOrigins(std::span<const int> records,
+                                                 const QORMathPoint& position) const;
+  void AppendOrigins(int operand, const std::set<int>& places, const QORMathPoint& position,
                      std::vector<QORPolyBodyOperandCell>& origins) const;
   QORMathPoint GetPosition(int point) const {
     QORMathPoint position;
@@ -156,9 +157,14 @@ class BodyBuilder {
       return record.face->GetMesh() && record.face->GetMesh()->GetVertexNormalLayer();
     });
   }
-  /// Both may be the same body, but in place of an overlay they have different tags.
+  /// Returns true if material of the operand is left, and not just the place where it was.
+  bool IsKept(int operand) const {
+    return operand == 0 || _records.operation != QORPolyBoolean::eBooleanSubtraction;
+  }
+  /// Several may be the same body, but in place of an overlay they have different tags.
   int GetOperand(const QORPolyBodyOperandCell& origin) const {
-    return origin.tag == _records.operands[0].tag ? 0 : 1;
+    const auto found = std::ranges::find(_records.operands, origin.tag, &QORPolyBodyOperandInfo::tag);
+    return static_cast<int>(found - _records.operands.begin());
   }
   /// An overlay stands in the frame of the first operand.
   bool ReportsAsUnedited(int operand) const {
@@ -172,10 +178,10 @@ class BodyBuilder {
   const MeetingTriangles& _bars;
   QORPolyBodyNaryObserver* _observer;
   zul::SharedPtr<QORPolyBody> _body;
-  /// By point: whether it has triangles of both operands, or of a face that is not whole. Bars between other
-  /// points have the triangles that they had in their operand.
+  /// By point: whether it has triangles of several operands, or of a face that is not whole. Bars between
+  /// other points have the triangles that they had in their operand.
   std::vector<bool> _isMixed;
-  std::vector<QORPolyEdge*> _keptEdges[2];
+  std::vector<std::vector<QORPolyEdge*>> _keptEdges{_records.operands.size()};
   std::vector<PointPair> _looseBars;  ///< of edges that do not stay, on whole faces
   std::vector<bool> _hasLooseBars;    ///< by record
   std::vector<MadeFace> _made;        ///< by record
@@ -185,29 +191,35 @@ class BodyBuilder {
   std::vector<QORPolyVertex*> _vertexOfPoint;
   std::map<int, std::vector<int>> _borderNeighbours;  ///< of the points on border bars that are traced
 
-  /// The vertices of each operand in place of an overlay, in the frame of the result.
-  std::map<std::array<double, 3>, QORPolyVertex*> _vertexAt[2];
-  std::vector<int> _triangleInFace[2];  ///< by triangle of the flat mesh, if somebody needs them
+  /// In place of an overlay: the operands that have vertices at a place in the frame of the result, with
+  /// these.
+  std::map<std::array<double, 3>, std::map<int, QORPolyVertex*>> _verticesAt;
 
-  // For an observer that hears all, by operand.
-  std::map<PointPair, std::vector<QORPolyEdge*>> _edgesBetween[2];  ///< by places of faces
-  /// By place of a face, in the order of its edges. A drilled plate has thousands of them.
-  std::vector<std::vector<QORMathBox>> _edgeBoxes[2];
+  /// What somebody may need to hear of an operand.
+  struct Cells {
+    std::vector<int> triangleInFace;                              ///< by triangle of its flat mesh
+    std::map<PointPair, std::vector<QORPolyEdge*>> edgesBetween;  ///< by places of faces
+    /// By place of a face, in the order of its edges. A drilled plate has thousands of them.
+    std::vector<std::vector<QORMathBox>> edgeBoxes;
+  };
+  std::vector<Cells> _cells{_records.operands.size()};
   double _rounding = 0;  ///< of the operands' coordinates
 };
 
 // ---- what stays ----
 
 void BodyBuilder::FindMixedPoints() {
-  constexpr char OfBoth = 3, Cut = 4;
-  std::vector<char> kinds(_records.mesh->GetMaxVertexIndex() + std::size_t{1});
+  constexpr int Nobody = -1;
+  std::vector<int> owners(_records.mesh->GetMaxVertexIndex() + std::size_t{1}, Nobody);
+  _isMixed.resize(owners.size());
   for (std::size_t t = 0; t < _records.corners.size(); ++t) {
     const FaceRecord& record = _records.faces[_records.origins[t + 1]];
-    const char kind = record.isWhole ? static_cast<char>(1 + record.operand) : Cut;
-    for (const int point : _records.corners[t]) kinds[point] |= kind;
+    for (const int point : _records.corners[t]) {
+      if (!record.isWhole || (owners[point] != Nobody && owners[point] != record.operand))
+        _isMixed[point] = true;
+      owners[point] = record.operand;
+    }
   }
-  _isMixed.resize(kinds.size());
-  for (std::size_t i = 0; i < kinds.size(); ++i) _isMixed[i] = kinds[i] >= OfBoth;
 }
 
 /// Returns the first curve along a whole face, or null.
@@ -374,7 +386,7 @@ void BodyBuilder::CarryNormals(const FaceRecord& record, const QORIPolyMesh& mad
   const auto from = placed.GetVertexNormalLayer(), to = made.GetVertexNormalLayer();
   std::vector<bool> isDone(made.GetMaxVertexIndex() + std::size_t{1});
   for (std::size_t i = 0; i < record.triangles.size(); ++i) {
-    int triangle = _triangleInFace[record.operand][_records.sources[record.triangles[i]]];
+    int triangle = _cells[record.operand].triangleInFace[_records.sources[record.triangles[i]]];
     int vertices[3], corners[3];
     ThrowIfFailed(made.GetTriangle(static_cast<int>(i) + 1, vertices));
     for (const int vertex : vertices) {
@@ -474,9 +486,7 @@ bool BodyBuilder::IsCorner(int point) const {
       _bars.GetRecords(point, next[0]) != _bars.GetRecords(point, next[1]))
     return true;
   const QORMathPoint position = GetPosition(point);
-  return std::ranges::any_of(_vertexAt, [&](const auto& vertices) {
-    return vertices.contains({position.x, position.y, position.z});
-  });
+  return _verticesAt.contains({position.x, position.y, position.z});
 }
 
 /// Follows the border from a bar to the next corner. A loop gives an edge of one bar, and one for the rest.
@@ -554,13 +564,12 @@ void BodyBuilder::AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vec
                                              VertexAt(edge.points.back()), line.get(), side));
 }
 
-/// A new edge comes from the faces of the two operands that meet there.
+/// A new edge comes from the faces of the operands that meet there.
 void BodyBuilder::TellEdge(const EdgeRecord& edge) const {
   if (_records.replacesOverlay) {
     const QORMathPoint start = GetPosition(edge.points[0]);
-    std::vector<QORPolyBodyOperandCell> cells;
-    for (const int operand : {0, 1})
-      AppendOrigins(operand, edge.records, start + (GetPosition(edge.points[1]) - start) * 0.5, cells);
+    const std::vector<QORPolyBodyOperandCell> cells =
+        GetOrigins(edge.records, start + (GetPosition(edge.points[1]) - start) * 0.5);
     _observer->BeginEdge();
     _observer->EndEdge(edge.edge, cells);
     for (const QORPolyBodyOperandCell& origin : cells) TellUneditedCurve(edge, origin);
@@ -576,10 +585,10 @@ void BodyBuilder::TellEdge(const EdgeRecord& edge) const {
 // ---- what an observer hears in place of an overlay's report ----
 
 void BodyBuilder::ListVertices() {
-  for (const int operand : {0, 1})
+  for (const int operand : _records.ListOperands())
     for (QORPolyVertex* const vertex : _records.bodies[operand]->GetVertices())
       if (QORMathPoint p; SUCCEEDED(Poly::GetPosition(vertex, p)))
-        _vertexAt[operand][{p.x, p.y, p.z}] = vertex;
+        _verticesAt[{p.x, p.y, p.z}][operand] = vertex;
 }
 
 QORMathBox GetBox(const QORPolyEdge& edge) {
@@ -597,22 +606,23 @@ void BodyBuilder::ListOrigins() {
   QORMathBox box;
   for (const auto& body : _records.bodies) QORPolyGetBoundingBox(*body, nullptr, box);
   _rounding = PolyOverlay::GetBoxScale(box);
-  for (const int operand : {0, 1}) {
+  for (const int operand : _records.ListOperands()) {
     const QORPolyBody& body = *_records.bodies[operand];
+    Cells& cells = _cells[operand];
     for (QORPolyEdge* const edge : body.GetEdges())
       for (const QORPolyEdge::Use& one : edge->GetUses())
         for (const QORPolyEdge::Use& other : edge->GetUses())
           if (one.face && other.face && one.face->GetIndex() < other.face->GetIndex())
-            _edgesBetween[operand][{one.face->GetIndex() - 1, other.face->GetIndex() - 1}].push_back(edge);
+            cells.edgesBetween[{one.face->GetIndex() - 1, other.face->GetIndex() - 1}].push_back(edge);
     for (const QORPolyFace* const face : body.GetFaces()) {
-      std::vector<QORMathBox>& boxes = _edgeBoxes[operand].emplace_back();
+      std::vector<QORMathBox>& boxes = cells.edgeBoxes.emplace_back();
       for (const QORPolyEdge* const edge : face->GetEdges()) boxes.push_back(GetBox(*edge));
     }
   }
 }
 
 void BodyBuilder::ListTriangles() {
-  for (const int operand : {0, 1}) {
+  for (const int operand : _records.ListOperands()) {
     std::vector<std::vector<int>> triangles;  // by face
     for (const QORPolyFace* const face : _records.bodies[operand]->GetFaces()) {
       std::vector<int>& ofFace = triangles.emplace_back();
@@ -621,7 +631,7 @@ void BodyBuilder::ListTriangles() {
     }
     std::vector<int> nbSeen(triangles.size());
     for (const int place : _records.flat[operand]->origins)
-      _triangleInFace[operand].push_back(triangles[place][nbSeen[place]++]);
+      _cells[operand].triangleInFace.push_back(triangles[place][nbSeen[place]++]);
   }
 }
 
@@ -637,27 +647,38 @@ void BodyBuilder::TellTriangles(const FaceRecord& record, const QORIPolyMesh& ma
       QORMathPoint a, b, c;
       ThrowIfFailed(made.GetTrianglePoints(triangle, a, b, c));
       from = PolyOverlay::WalkTowards(
-          placed, _triangleInFace[record.operand][_records.sources[record.triangles[next++]]],
+          placed, _cells[record.operand].triangleInFace[_records.sources[record.triangles[next++]]],
           a + ((b - a) + (c - a)) * (1.0 / 3));
     }
     _observer->AddTriangle(triangle, origin, from);
   }
 }
 
-/// Appends the operand's vertex at this place, or else the edge that the faces around it share or that one of
-/// them has there, or else these faces.
-void BodyBuilder::AppendOrigins(int operand, std::span<const int> records, const QORMathPoint& position,
+/// Returns, by operand, its vertex at this place, or else what `AppendOrigins` finds.
+std::vector<QORPolyBodyOperandCell> BodyBuilder::GetOrigins(std::span<const int> records,
+                                                            const QORMathPoint& position) const {
+  std::map<int, std::set<int>> placesOf;  // of the faces around it, by operand
+  for (const int record : records)
+    placesOf[_records.faces[record].operand].insert(_records.faces[record].place);
+  std::map<int, QORPolyVertex*> vertices;
+  if (const auto found = _verticesAt.find({position.x, position.y, position.z}); found != _verticesAt.end())
+    vertices = found->second;
+  for (const auto& [operand, vertex] : vertices) placesOf[operand];
+
+  std::vector<QORPolyBodyOperandCell> origins;
+  for (const auto& [operand, places] : placesOf)
+    if (const auto vertex = vertices.find(operand); vertex != vertices.end())
+      origins.push_back(OriginOf(operand, _records.operands[operand].body->GetVertices(), *vertex->second));
+    else
+      AppendOrigins(operand, places, position, origins);
+  return origins;
+}
+
+/// Appends the edge that these faces share or that one of them has there, or else the faces.
+void BodyBuilder::AppendOrigins(int operand, const std::set<int>& places, const QORMathPoint& position,
                                 std::vector<QORPolyBodyOperandCell>& origins) const {
   const QORPolyBody& body = *_records.operands[operand].body;
-  const auto vertex = _vertexAt[operand].find({position.x, position.y, position.z});
-  if (vertex != _vertexAt[operand].end()) {
-    origins.push_back(OriginOf(operand, body.GetVertices(), *vertex->second));
-    return;
-  }
-  std::set<int> places;
-  for (const int record : records)
-    if (_records.faces[record].operand == operand) places.insert(_records.faces[record].place);
-  if (places.empty()) return;
+  const Cells& cells = _cells[operand];
   const auto getDistance = [&](const QORPolyEdge* edge) {
     double least = HUGE_VAL;
     std::optional<QORMathPoint> last;
@@ -671,8 +692,8 @@ void BodyBuilder::AppendOrigins(int operand, std::span<const int> records, const
     }
     return std::sqrt(least);
   };
-  const auto shared = _edgesBetween[operand].find({*places.begin(), *places.rbegin()});
-  if (shared != _edgesBetween[operand].end()) {
+  const auto shared = cells.edgesBetween.find({*places.begin(), *places.rbegin()});
+  if (shared != cells.edgesBetween.end()) {
     QORPolyEdge* const edge = *std::ranges::min_element(shared->second, {}, getDistance);
     origins.push_back(OriginOf(operand, body.GetEdges(), *edge));
     return;
@@ -682,8 +703,7 @@ void BodyBuilder::AppendOrigins(int operand, std::span<const int> records, const
   for (const int place : places) {
     const std::span<QORPolyEdge* const> edges = placed[place]->GetEdges();
     for (std::size_t i = 0; i < edges.size(); ++i)
-      if (_edgeBoxes[operand][place][i].IsContaining(position, _rounding) &&
-          getDistance(edges[i]) <= _rounding) {
+      if (cells.edgeBoxes[place][i].IsContaining(position, _rounding) && getDistance(edges[i]) <= _rounding) {
         origins.push_back(OriginOf(operand, body.GetEdges(), *edges[i]));
         return;
       }
@@ -713,8 +733,7 @@ void BodyBuilder::TellUneditedCurve(const EdgeRecord& edge, const QORPolyBodyOpe
 void BodyBuilder::TellVertex(int point, QORPolyVertex* vertex) const {
   std::vector<int> records;
   _bars.ForEachAt(point, [&](int triangle) { records.push_back(_records.origins[triangle]); });
-  std::vector<QORPolyBodyOperandCell> origins;
-  for (const int operand : {0, 1}) AppendOrigins(operand, records, GetPosition(point), origins);
+  const std::vector<QORPolyBodyOperandCell> origins = GetOrigins(records, GetPosition(point));
   _observer->BeginVertex({});
   _observer->EndVertex(vertex, origins);
   for (const QORPolyBodyOperandCell& origin : origins)
@@ -741,18 +760,18 @@ void BodyBuilder::MakeVolumes() {
     ThrowIfFailed(
         _body->VolumeAddFace(volume, _made[place].face, 1,
                              _records.parts[part].outerShell == record.shell ? OuterOrbit : InnerOrbit));
-    if (!record.isTurned)
+    if (IsKept(record.operand))
       for (const QORPolyFace::VolumeUse& use : record.face->GetVolumeUses())
         if (use.orientation == 1) origins.emplace(record.operand, use.volume->GetIndex() - 1);
   }
-  // A single volume may contain a part, or lie in it, without a face there.
+  // A single volume may contain a part, or all may lie in a single part, without a face there.
+  const bool isUnion = _records.operation == QORPolyBoolean::eBooleanUnion;
   const auto nbMade = std::ranges::count_if(volumes, [](const MadeVolume& made) { return made.volume; });
-  for (const int operand : {0, 1}) {
-    const bool isInAll =
-        _records.operation == QORPolyBoolean::eBooleanIntersection ||
-        (_records.operation == QORPolyBoolean::eBooleanSubtraction ? operand == 0 : nbMade == 1);
-    if (isInAll && _records.bodies[operand]->GetNbVolumes() == 1)
-      for (MadeVolume& made : volumes) made.origins.emplace(operand, 0);
+  for (const int operand : _records.ListOperands()) {
+    const int nbVolumes = _records.bodies[operand]->GetNbVolumes();
+    const bool isInAll = isUnion ? nbMade == 1 : nbVolumes == 1 && IsKept(operand);
+    for (int place = 0; isInAll && place < nbVolumes; ++place)
+      for (MadeVolume& made : volumes) made.origins.emplace(operand, place);
   }
   for (const auto& [volume, origins] : volumes) {
     if (!volume || !_observer) continue;

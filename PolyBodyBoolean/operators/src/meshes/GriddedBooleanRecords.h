@@ -1,5 +1,7 @@
 #pragma once
 
+#include <ranges>
+#include <span>
 #include <vector>
 
 #include "FlatBody.h"
@@ -28,11 +30,13 @@ struct Records {
   bool replacesOverlay = false;  ///< so that an observer hears all that it hears of an overlay's result
   bool withVolumes = false;      ///< even if no operand has any
   QORPolyBoolean::BooleanOperation operation = QORPolyBoolean::eBooleanNone;
-  const QORPolyBodyOperandInfo* operands = nullptr;  ///< as the caller has given them
-  /// The same in the frame of the first, with frozen meshes.
-  zul::SharedPtr<const QORPolyBody> bodies[2];
-  zul::SharedPtr<const FlatBody> flat[2];
-  std::vector<int> vertices[2];  ///< by vertex of an operand's flat mesh: that of the result, or 0
+  std::span<const QORPolyBodyOperandInfo> operands;  ///< as the caller has given them
+
+  // By operand.
+  std::vector<zul::SharedPtr<const QORPolyBody>> bodies;  ///< in the frame of the first, with frozen meshes
+  std::vector<zul::SharedPtr<const FlatBody>> flat;
+  std::vector<int> firstFaces;             ///< the place of its first face in `faces`
+  std::vector<std::vector<int>> vertices;  ///< by vertex of its flat mesh: that of the result, or 0
 
   zul::SharedPtr<QORPolyMeshImpl> mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   QORPolyTriangleRows::Triangles corners;  ///< of the mesh
@@ -42,8 +46,9 @@ struct Records {
   std::vector<Boolean3D::Boundary::Shell> shells;
   std::vector<Boolean3D::Boundary::Part> parts;
 
+  auto ListOperands() const { return std::views::iota(0, static_cast<int>(operands.size())); }
   int GetRecord(int operand, const QORPolyFace& face) const {
-    return face.GetIndex() - 1 + (operand == 0 ? 0 : bodies[0]->GetNbFaces());
+    return firstFaces[operand] + face.GetIndex() - 1;
   }
   /// The vertex of the result under a vertex of a whole face.
   int GetVertex(const FaceRecord& record, int surfaceVertex) const {

@@ -1,7 +1,6 @@
 #include "QORPolyBodyGriddedBoolean.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 #include <set>
 
@@ -33,9 +32,9 @@ zul::SharedPtr<const QORPolyBody> Place(const QORPolyBody& body, const QORMathTr
 }
 
 std::vector<int> AddFaceRecords(Records& records) {
-  std::vector<int> faces;  // by triangle of both operands
-  for (const int operand : {0, 1}) {
-    const int first = static_cast<int>(records.faces.size());
+  std::vector<int> faces;  // by triangle of all operands
+  for (const int operand : records.ListOperands()) {
+    const int first = records.firstFaces.emplace_back(static_cast<int>(records.faces.size()));
     for (QORPolyFace* const face : records.bodies[operand]->GetFaces()) {
       FaceRecord& record = records.faces.emplace_back();
       record.face = face;
@@ -55,23 +54,24 @@ int GetShell(int side) { return side / 2; }
 bool IsTurned(int side) { return side % 2 != 0; }
 
 /// Sorts the triangles of a result into the face records. Returns their side numbers, by triangle of the
-/// mesh. `isMirrored`: whether the second operand is, by its placement.
+/// mesh. `isMirrored`: by operand, whether its placement mirrors it.
 std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPolyMeshArrangement& arrangement,
                                const std::vector<int>& numbers, const std::vector<int>& copied,
-                               bool isMirrored, Records& records) {
+                               const std::vector<bool>& isMirrored, Records& records) {
   const MeshArrangement::MeshAccess& input = arrangement.GetTriangles();
-  const int firstOfSecond = static_cast<int>(records.flat[0]->origins.size());
-  for (const int operand : {0, 1})
-    records.vertices[operand].resize(records.flat[operand]->mesh->GetMaxVertexIndex() + std::size_t{1});
+  std::vector<int> firstTriangles{0};  // by operand
+  for (const auto& flat : records.flat) {
+    firstTriangles.push_back(firstTriangles.back() + static_cast<int>(flat->origins.size()));
+    records.vertices.emplace_back(flat->mesh->GetMaxVertexIndex() + std::size_t{1});
+  }
   records.corners.reserve(records.mesh->GetNbTriangles());
   records.origins.reserve(records.corners.capacity() + 1);
   records.origins.assign(1, -1);
   records.sources.assign(1, -1);
   std::vector<int> sides{-1};
   std::vector<int> nbMissing(records.faces.size());  // whole triangles, by record
-  for (const int operand : {0, 1})
-    for (const int place : records.flat[operand]->origins)
-      ++nbMissing[place + (operand == 0 ? 0 : records.bodies[0]->GetNbFaces())];
+  for (const int operand : records.ListOperands())
+    for (const int place : records.flat[operand]->origins) ++nbMissing[records.firstFaces[operand] + place];
 
   for (std::size_t i = 0; i < numbers.size(); ++i) {
     if (numbers[i] == 0) continue;
@@ -83,7 +83,7 @@ std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPol
     records.origins.push_back(place);
     sides.push_back(GetSideNumber(triangle));
     FaceRecord& record = records.faces[place];
-    const int source = copied[origin] - (record.operand == 0 ? 0 : firstOfSecond);
+    const int source = copied[origin] - firstTriangles[record.operand];
     records.sources.push_back(source);
     if (record.shell < 0) {
       record.shell = triangle.shell;
@@ -98,7 +98,7 @@ std::vector<int> SortTriangles(const Boolean3D::Boundary& boundary, const QORPol
     --nbMissing[place];
     std::array<int, 3> vertices;
     ThrowIfFailed(records.flat[record.operand]->mesh->GetTriangle(source + 1, vertices.data()));
-    if (record.operand == 1 && isMirrored) std::swap(vertices[1], vertices[2]);
+    if (isMirrored[record.operand]) std::swap(vertices[1], vertices[2]);
     for (int k = 0; k < 3; ++k) records.vertices[record.operand][vertices[k]] = corners[cornerOf(k)];
   }
   for (std::size_t place = 0; place < records.faces.size(); ++place) {
@@ -277,24 +277,44 @@ bool HasFilm(const Records& records, const MeetingTriangles& bars) {
   return false;
 }
 
+/// Returns true if only the faces of an operand could tell which of its volumes lie in which part of the
+/// result, and some are missing there.
+bool LosesVolumes(int operand, const Records& records, const Boolean3D::Boundary& boundary,
+                  const QORPolyMeshArrangement& arrangement) {
+  const auto nbParts = std::ranges::count(boundary.parts, true, &Boolean3D::Boundary::Part::isInside);
+  const std::span<QORPolyVolume* const> volumes = records.bodies[operand]->GetVolumes();
+  if (records.operation == QORPolyBoolean::eBooleanUnion) {  // each volume lies in one part
+    const auto hasFace = [&](const QORPolyVolume* volume) {
+      return std::ranges::any_of(volume->GetFaceUses(), [&](const QORPolyVolume::FaceUse& use) {
+        return records.faces[records.GetRecord(operand, *use.face)].shell >= 0;
+      });
+    };
+    return nbParts > 1 && !std::ranges::all_of(volumes, hasFace);
+  }
+  // Each part lies in one volume of the operand.
+  if (volumes.size() < 2 || (operand > 0 && records.operation == QORPolyBoolean::eBooleanSubtraction))
+    return false;
+  std::set<int> known;
+  for (const Boolean3D::Boundary::Triangle& triangle : boundary.triangles)
+    if (const int origin = arrangement.GetPiece(triangle.piece).origin;
+        !triangle.IsGone() && records.faces[arrangement.GetTriangles().faces[origin]].operand == operand)
+      known.insert(boundary.shells[triangle.shell].inside);
+  return std::ssize(known) < nbParts;
+}
+
 /// Returns true if the result does not tell all cells of the operands from which its own ones come.
 bool LosesOrigins(const Records& records, const Boolean3D::Boundary& boundary,
                   const QORPolyMeshArrangement& arrangement) {
   // Where triangles lie on each other, only one of them is known.
   const auto hasOneOrigin = [&](const Boolean3D::Boundary::Triangle& triangle) {
-    const WindingPair sum = arrangement.GetPiece(triangle.piece).multiplicity;
-    return std::abs(sum.first) + std::abs(sum.second) == 1;
+    const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(triangle.piece);
+    const WindingPair own = arrangement.GetTriangles().multiplicities[piece.origin];
+    return piece.multiplicity == own || piece.multiplicity == own * -1;
   };
-  // Of a volume without a face in the result nobody knows in which part it lies.
-  const auto isInPart = [&](int operand) {
-    return records.bodies[operand]->GetNbVolumes() == 0 ||
-           std::ranges::any_of(records.faces, [&](const FaceRecord& record) {
-             return record.operand == operand && record.shell >= 0;
-           });
-  };
-  const auto nbParts = std::ranges::count(boundary.parts, true, &Boolean3D::Boundary::Part::isInside);
   return !std::ranges::all_of(boundary.triangles, hasOneOrigin) ||
-         (nbParts > 1 && !(isInPart(0) && isInPart(1)));
+         std::ranges::any_of(records.ListOperands(), [&](int operand) {
+           return LosesVolumes(operand, records, boundary, arrangement);
+         });
 }
 
 }  // namespace
@@ -308,11 +328,8 @@ QORPolyBodyGriddedBoolean::QORPolyBodyGriddedBoolean(const QORPolyBody& first,
     : _operands{{const_cast<QORPolyBody*>(&first), firstTransformation, 0},
                 {const_cast<QORPolyBody*>(&second), secondTransformation, 1}} {}
 
-void QORPolyBodyGriddedBoolean::ReplaceOverlay(int firstTag, int secondTag, bool withVolumes,
-                                               bool refusesDoubt) {
+void QORPolyBodyGriddedBoolean::ReplaceOverlay(bool withVolumes, bool refusesDoubt) {
   _refusesDoubt = refusesDoubt;
-  _operands[0].tag = firstTag;
-  _operands[1].tag = secondTag;
   _replacesOverlay = true;
   _withVolumes = withVolumes;
 }
@@ -320,7 +337,8 @@ void QORPolyBodyGriddedBoolean::ReplaceOverlay(int firstTag, int secondTag, bool
 HRESULT QORPolyBodyGriddedBoolean::Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
                                        QORPolyBodyNaryObserver* observer) const {
   result = nullptr;
-  if (operation < QORPolyBoolean::eBooleanUnion || operation > QORPolyBoolean::eBooleanSubtraction)
+  if (operation < QORPolyBoolean::eBooleanUnion || operation > QORPolyBoolean::eBooleanSubtraction ||
+      (_operands.size() > 2 && operation != QORPolyBoolean::eBooleanUnion))
     return E_FAIL;
   // Nobody hears of a result in place of an overlay's that is refused before its body begins.
   bool hasBegun = false;
@@ -352,30 +370,37 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
     if (progress && !progress->SetProgress(done, 100)) Poly::ThrowExceptionHR(E_ABORT);
   };
   const QORExpRounding nearest;
-  const auto secondToFirst =
-      PolyOverlay::NewRelativeTransformation(_operands[0].transformation, _operands[1].transformation);
   Records records;
   records.replacesOverlay = _replacesOverlay;
   records.withVolumes = _withVolumes;
   records.operation = operation;
   records.operands = _operands;
-  records.bodies[0] = Place(*_operands[0].body, nullptr);
-  records.bodies[1] = Place(*_operands[1].body, secondToFirst.get());
-  // The boolean places the second operand itself, so that it sees of how many digits its coordinates are.
-  records.flat[0] = FlatBody::Of(*records.bodies[0]);
-  records.flat[1] = FlatBody::Of(secondToFirst ? *_operands[1].body : *records.bodies[1]);
+  std::vector<std::unique_ptr<QORMathTransformation>> placements;
+  std::vector<bool> isMirrored;
+  for (const QORPolyBodyOperandInfo& operand : _operands) {
+    const auto& placement = placements.emplace_back(
+        PolyOverlay::NewRelativeTransformation(_operands[0].transformation, operand.transformation));
+    isMirrored.push_back(placement && placement->IsReflection());
+    records.bodies.push_back(Place(*operand.body, placement.get()));
+    // The boolean places the operands itself, so that it sees of how many digits their coordinates are.
+    records.flat.push_back(FlatBody::Of(placement ? *operand.body : *records.bodies.back()));
+  }
   report(10);
 
   Operands operands(*records.mesh, Poly::AllThreads);
-  operands.CopyMeshes(*records.flat[0]->mesh, nullptr, *records.flat[1]->mesh, secondToFirst.get());
+  const bool areMany = _operands.size() > 2;
+  if (areMany)
+    for (const int i : records.ListOperands())
+      operands.CopySolid(*records.flat[i]->mesh, placements[i].get(), i + 1);
+  else
+    operands.CopyMeshes(*records.flat[0]->mesh, nullptr, *records.flat[1]->mesh, placements[1].get());
   operands.SetFaces(AddFaceRecords(records));
   std::vector<int> sides;
   std::optional<MeetingTriangles> bars;
   Pipeline pipeline(operands, 0.0, Poly::AllThreads);
   pipeline.Combine(
-      *Pipeline::NewRule(operation),
+      *(areMany ? Pipeline::NewUnionOfManyRule() : Pipeline::NewRule(operation)),
       [&](const Boundary& boundary, const QORPolyMeshArrangement& arrangement, const MeshWriter& writer) {
-        const bool isMirrored = secondToFirst && secondToFirst->IsReflection();
         sides = SortTriangles(boundary, arrangement, writer.GetTriangleNumbers(),
                               operands.ListCopiedTriangles(arrangement.GetTriangles().Size()), isMirrored,
                               records);
