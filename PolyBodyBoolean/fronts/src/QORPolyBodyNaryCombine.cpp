@@ -146,6 +146,7 @@ class QORPolyBodyNaryCombineImpl {
   enum class Way {
     WithoutOverlay,  ///< as a boolean of two bodies begins, for plain solids and requests
     InPasses,
+    OneByOne,        ///< in passes, of which the first adds one operand after the other
     ExactlyIfSound,  ///< on exact points; fails if the result crosses itself once it is rounded
     WithinRounding,  ///< in passes, taking for equal what differs by rounding only
     Exactly          ///< on exact points, and takes what comes
@@ -155,9 +156,12 @@ class QORPolyBodyNaryCombineImpl {
   /// up to rounding, and cut on exact points they leave slivers that cross each other. The passes that follow
   /// then need not come to an end, but exact points do. Where enclosed spaces count as material, the passes
   /// go first: exact points can leave slits between such faces, through which these spaces are open.
+  ///
+  /// With a tolerance, a first pass over all operands ties many points at once where several of them meet,
+  /// and can fail there. Adding one by one is slower, and fails elsewhere.
   HRESULT CombineAllAtOnce(BodyPtr& body) {
     const std::vector<Way> ways =
-        options->DoTolerant() ? std::vector{Way::InPasses}
+        options->DoTolerant() ? std::vector{Way::InPasses, Way::OneByOne}
         : options->DoAllSpacePartitionAsVolume()
             ? std::vector{Way::WithinRounding, Way::Exactly}
             : std::vector{Way::WithoutOverlay, Way::ExactlyIfSound, Way::WithinRounding, Way::Exactly};
@@ -194,14 +198,14 @@ class QORPolyBodyNaryCombineImpl {
 
   HRESULT RunAllAtOnce(Way way, QORProgressCallback* whole, BodyPtr& body) {
     const auto used = std::make_shared<Options>(*options);
-    used->SetDoTolerant(way == Way::InPasses || way == Way::WithinRounding);
+    const bool isExact = way == Way::ExactlyIfSound || way == Way::Exactly;
+    used->SetDoTolerant(!isExact);
     CombineRun run(used, operands, _debug.get());
     if (way == Way::WithinRounding) used->SetOverlayingTolerance(run.GetRounding());
     return Poly::RunStoppably(whole, [&](QORProgressCallback* relay) {
       const auto cutting = zul::MakeShared<QORProgressCallback>(relay, 0, ShareOfCutting);
-      const bool isExact = way == Way::ExactlyIfSound || way == Way::Exactly;
-      HRESULT code = isExact ? run.CutExactly(*cutting)
-                             : run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
+      const auto processor = way == Way::OneByOne ? nullptr : std::make_shared<Passes::OnePassProcessor>();
+      HRESULT code = isExact ? run.CutExactly(*cutting) : run.Cut(processor, cutting.get());
       const auto isInContact = [](const QORPolyOverlayCell& cell) {
         return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
       };

@@ -1,3 +1,4 @@
+#include <cmath>
 #include <numeric>
 #include <set>
 
@@ -100,9 +101,9 @@ TEST_P(NaryCombine, PlacedBoxesGiveTheExactUnion) {
   }
 }
 
-/// Many walls meet in knots that are smaller than the tolerance, and each cut there makes new ones. The fourth
-/// set fails if all searches take for equal what differs by rounding, the last if none does, or if knots
-/// stay.
+/// Many walls meet in knots that are smaller than the tolerance, and each cut there makes new ones. The
+/// fourth set fails if all searches take for equal what differs by rounding, the last if none does, or if
+/// knots stay.
 TEST_P(NaryCombine, TurnedPrismsWithATolerance) {
   _options.SetDoTolerant(true);
   _options.SetOverlayingTolerance(0.01);
@@ -120,6 +121,32 @@ TEST_P(NaryCombine, TurnedPrismsWithATolerance) {
     }
     EXPECT_NEAR(Volume(ToSoup(*Unite(bodies))), Volume(ToSoup(*exact)), 0.01) << seed;
   }
+}
+
+/// Cut all at once, these are refused: too much meets near one corner.
+TEST_P(NaryCombine, FlushBoxesOfAFileWithATolerance) {
+  _options.SetDoTolerant(true);
+  _options.SetOverlayingTolerance(0.01);
+  Random random(122);  // of some hundred, one in which that happens
+  const QORMathTransformation motion = RandomMotion(random);
+  std::vector<BodyPtr> boxes;
+  std::set<std::array<int, 3>> cells;
+  for (int k = 0; k < 6; ++k) {
+    int low[3], high[3];
+    for (const int axis : {0, 1, 2}) {
+      low[axis] = UniformInt(random, 0, 4);
+      high[axis] = low[axis] + UniformInt(random, 1, 3);
+    }
+    for (int x = low[0]; x < high[0]; ++x)
+      for (int y = low[1]; y < high[1]; ++y)
+        for (int z = low[2]; z < high[2]; ++z) cells.insert({x, y, z});
+    Soup box =
+        Moved(Box(QORMathPoint(low[0], low[1], low[2]), QORMathPoint(high[0], high[1], high[2])), motion);
+    for (QORMathPoint& point : box.points)
+      for (const int axis : {0, 1, 2}) point[axis] = std::round(1000 * point[axis]) / 1000;
+    boxes.push_back(MakeBody(box));
+  }
+  EXPECT_NEAR(Volume(ToSoup(*Unite(boxes))), static_cast<double>(cells.size()), 0.1);
 }
 
 /// Turned, the walls between the shells cross by rounding, or one begins inside another.
