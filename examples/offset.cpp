@@ -1,19 +1,71 @@
 #include <algorithm>
+#include <cstdio>
+#include <set>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
+#include "PolyDisjointSets.h"
 #include "Program.h"
 #include "QORPolyBodyFPOffset.h"
+#include "QORPolyBodyStitcher.h"
+#include "QORPolyMeshBorderLoops.h"
 
 namespace {
 
 constexpr char Help[] = R"(offset IN RESULT DISTANCE SAG
 
-Grows a solid by a distance, or shrinks it by a negative one. An open surface gets that thickness.
-Both numbers are lengths in the unit of the file.
+Grows a solid by a distance, or shrinks it by a negative one. An open surface gets that thickness,
+and one that only has cracks or lacks single triangles is refused. Both numbers are lengths in the
+unit of the file.
 
 Rounded bends are made of triangles that stray from the true round by the SAG at most, and faces
 miss the distance by hardly more where bends stay sharp: a tenth of the distance is coarse, a
 hundredth fine.)";
+
+/// Whether a loop of points leaves an opening that is wider than two of its sides. Around a lost triangle, or
+/// a lost point, it is not.
+bool IsOpening(const Mesh& mesh, const QORRawCollint& loop) {
+  double length = 0;
+  QORMathVector twiceArea;
+  const QORMathPoint& start = mesh.points[*loop.begin() - 1];
+  const QORMathPoint* last = &mesh.points[*(loop.end() - 1) - 1];
+  for (const int vertex : loop) {
+    const QORMathPoint& next = mesh.points[vertex - 1];
+    length += last->DistanceTo(next);
+    twiceArea += (*last - start) ^ (next - start);
+    last = &next;
+  }
+  // A circle is four times its area over its length wide.
+  return 2 * twiceArea.Norm() / length > 2 * length / loop.Size();
+}
+
+/// Whether all pieces of a surface have openings once its cracks are sewn. Otherwise some are solids with
+/// faults.
+bool IsOpenSurface(Mesh mesh) {
+  constexpr double WidestCrack = 1e-3;  // of the size
+  JoinEqualPoints(mesh);
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(WidestCrack * GetSize(mesh));
+  Check(stitcher.AddPolyBody(*MakeSheet(mesh)), "reading the mesh");
+  const auto sewn = stitcher.Run();
+  if (!sewn) return false;
+  mesh = GetMesh(*sewn);
+  JoinEqualPoints(mesh);
+
+  Poly::DisjointSets pieces(static_cast<int>(mesh.points.size()));
+  for (const auto& [a, b, c] : mesh.triangles) {
+    pieces.Unite(a, b);
+    pieces.Unite(a, c);
+  }
+  const auto surface = ToPolyMesh(mesh);
+  QORPolyMeshBorderLoops borders(surface.get());
+  borders.Run();
+  std::set<int> open;
+  for (const QORRawCollint& loop : borders.GetLoops())
+    if (IsOpening(mesh, loop)) open.insert(pieces.Find(*loop.begin() - 1));
+  return std::ranges::all_of(mesh.triangles,
+                             [&](const auto& corners) { return open.contains(pieces.Find(corners[0])); });
+}
 
 void Run(Arguments& arguments) {
   arguments.Expect(4, 4);
@@ -26,14 +78,18 @@ void Run(Arguments& arguments) {
   // Faces may miss the distance by no more than round bends do.
   options.SetMaxRelativePlaneError(
       std::min(options.GetMaxRelativePlaneError(), options.GetSAG() / options.GetOffsetValue()));
-  const auto body = MakeBody(ReadMesh(arguments[0]));
+  const Mesh mesh = ReadMesh(arguments[0]);
+  const auto body = MakeBody(mesh);
 
   Stopwatch watch;
   QORPolyBodyFPOffset offset(options);
   const HRESULT code = watch.Time([&] { return offset.Run({body.get()}); });
   Check(code, "the offset");
-  if (code == S_FALSE)
-    throw std::runtime_error("the surface is open, wholly or in part: close it first, for example by heal");
+  if (code == S_FALSE) {
+    if (!watch.Time([&] { return IsOpenSurface(mesh); }))
+      throw std::runtime_error("the surface has gaps: close them first, for example by heal");
+    std::puts("an open surface, which got the thickness");
+  }
 
   const Mesh result = GetMesh(*offset.GetResult());
   WriteMesh(arguments[1], result);

@@ -134,6 +134,12 @@ set_tests_properties(example_offset_stack PROPERTIES PASS_REGULAR_EXPRESSION "vo
 # Sharp bends alone would give 13,952 mm3 and round ones in the hollows 12 more; faces that move by a tenth too much take 50 away.
 add_test(NAME example_offset_faces COMMAND example_offset ${data}/knob.off ${PROJECT_BINARY_DIR}/knob.off -1 0.01)
 set_tests_properties(example_offset_faces PROPERTIES PASS_REGULAR_EXPRESSION "volume 139[56][0-9]\\.")
+# A ball of 10 mm without its top has 1,033 mm2: half a millimetre on it takes 1.051 times half of that, 543 mm3.
+add_test(NAME example_offset_open COMMAND example_offset ${data}/bowl.obj ${PROJECT_BINARY_DIR}/thick.obj 0.5 0.1)
+set_tests_properties(example_offset_open PROPERTIES PASS_REGULAR_EXPRESSION "got the thickness.*volume 54[0-9]")
+# A cube that lacks a triangle is no open surface.
+add_test(NAME example_offset_ajar COMMAND example_offset ${data}/ajar.obj ${PROJECT_BINARY_DIR}/hollow.obj 0.5 0.1)
+set_tests_properties(example_offset_ajar PROPERTIES PASS_REGULAR_EXPRESSION "^offset: the surface has gaps")
 add_test(NAME example_decimate COMMAND example_decimate ${data}/ball.off ${PROJECT_BINARY_DIR}/decimate.obj 0.25)
 set_tests_properties(example_decimate PROPERTIES PASS_REGULAR_EXPRESSION "triangles 128 volume")
 # A block cannot do with fewer than it has.
