@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <stdexcept>
 
 #include "MeshBody.h"
@@ -20,8 +21,6 @@ closed solid because of wider gaps, the program fails and names a tolerance that
 
 using Body = zul::SharedPtr<QORPolyBody>;
 
-constexpr double RoundingOfText = 1.05;
-
 /// `isComplete` gets whether the solid lacks nothing of the mesh. Null if there is none.
 Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
   const QORTolerance scale = GetTolerance({&mesh, 1});
@@ -40,7 +39,15 @@ Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
   return SUCCEEDED(repair.GetResult(solid)) ? Body::Attach(solid) : Body();
 }
 
-/// Throws, and says whether wider gaps are the reason.
+/// To two digits, as a user types it.
+double Round(double width) {
+  char text[32];
+  std::snprintf(text, sizeof text, "%.2g", width);
+  return std::strtod(text, nullptr);
+}
+
+/// Throws, and says whether wider gaps are the reason. Not every tolerance above one that closes them does
+/// so, too: it may take details away. So this names only one that it has tried.
 [[noreturn]] void Refuse(const Mesh& mesh, double tolerance) {
   const auto closes = [&mesh](double width) {
     bool isComplete = false;
@@ -48,8 +55,8 @@ Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
   };
   const double size = GetSize(mesh);
   double tooNarrow = std::max(tolerance, 1e-4 * size);
-  for (const double share : {0.0003, 0.001, 0.003, 0.01}) {
-    double enough = share * size;
+  for (const double share : {0.001, 0.01}) {
+    double enough = Round(share * size);
     if (enough <= tolerance) continue;
     if (!closes(enough)) {
       tooNarrow = enough;
@@ -57,12 +64,11 @@ Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
     }
     constexpr double NearEnough = 1.5;
     while (enough > NearEnough * tooNarrow) {
-      const double middle = std::sqrt(tooNarrow * enough);
+      const double middle = Round(std::sqrt(tooNarrow * enough));
       (closes(middle) ? enough : tooNarrow) = middle;
     }
     char text[100];
-    std::snprintf(text, sizeof text, "gaps are wider than the tolerance: %.2g would close them",
-                  RoundingOfText * enough);
+    std::snprintf(text, sizeof text, "gaps are wider than the tolerance: %.2g would close them", enough);
     throw std::runtime_error(text);
   }
   throw std::runtime_error("no closed solid could be made of " + mesh.fileName);
