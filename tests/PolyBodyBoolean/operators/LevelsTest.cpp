@@ -769,6 +769,24 @@ TEST(LatestLevel, ManyOperandsComeToAgree) {
   }
 }
 
+/// The edges of two cubes that are shifted along a diagonal meet the other cube in six places. Their faces
+/// have hundreds of diagonals, over which the cut only passes. A point or two stay there where a needle would
+/// be left.
+TEST(LatestLevel, ACutHasNoPointsBetweenItsCorners) {
+  for (int i = 0; i < Cases(20); ++i) {
+    Random random(i);
+    const QORMathTransformation tilt = RandomMotion(random);
+    const QORMathVector shift{Uniform(random, 1, 5), Uniform(random, 1, 5), Uniform(random, 1, 5)};
+    CutSolids solids({Moved(GridCube(6), tilt), Moved(GridCube(6), tilt * QORMathTransformation(shift))},
+                     /*withEdges=*/true, Tolerant());
+    QORPolyBodyOverlayIterativeBuilder builder(*solids.overlay);
+    builder.doFinalDecimation = false;
+    ASSERT_EQ(builder.Run(nullptr), S_OK) << i;
+    EXPECT_TRUE(solids.Agree(Tolerance)) << i;
+    EXPECT_LT(solids.overlay->GetNbPoints(), 10u) << i;
+  }
+}
+
 /// A polyhedron with n corners and no handle has 2n - 4 triangles, when no other vertex is left.
 TEST(LatestLevel, DecimationLeavesOnlyTheCorners) {
   for (int i = 0; i < Cases(20); ++i) {

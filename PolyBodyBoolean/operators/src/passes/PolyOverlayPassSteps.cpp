@@ -43,6 +43,15 @@ bool IsActive(const ContactCondition& pass, OverlayLevel change) {
   return pass.overlay->GetOptions().IsOverlayChangeActive(change);
 }
 
+/// Returns how far vertices that the shape does not need may lie from what is left, or 0 if all are to stay.
+double GetFlatness(const QORPolyBodyOverlay& overlay, double resolution) {
+  constexpr double ShareOfResolution = 0.1;
+  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+  return options.IsOverlayChangeActive(OverlayLevel::Decimation8) && !options.DoDisableDecimation()
+             ? ShareOfResolution * resolution
+             : 0;
+}
+
 /// The tips of the clusters that reach farther than the distance from the place where they are to meet.
 std::vector<QORPolyOverlayTip*> FindWideClusters(const ContactCondition& pass, double distance) {
   std::vector<QORPolyOverlayTip*> tips;
@@ -207,12 +216,16 @@ Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
   options.SetFlagA(IsActive(pass, OverlayLevel::IterativePermanentMigration));
   options.SetFlagB(options.GetFlagA());
   if (!IsActive(pass, OverlayLevel::Decimation7)) return options;
-  if (given.DoTolerant() && pass.passIndex == 0)
+  if (given.DoTolerant() && pass.passIndex == 0) {
+    // Only the next search finds out whether triangles cross after that, so that the surface may hardly move.
+    constexpr double ShareOfTolerance = 0.1;
+    options.flatness = GetFlatness(*pass.overlay, ShareOfTolerance * pass.overlayingTolerance);
     options.SetTolerance(pass.clusterPosition,
                          pass.overlayingTolerance * (IsActive(pass, OverlayLevel::Transitivity2Tol) ? 2 : 1),
                          true);
-  else
+  } else {
     options.transferMode = Triangulator::NoTransfer;
+  }
   return options;
 }
 
@@ -270,12 +283,8 @@ void ResetPointPositions(QORPolyBodyOverlay& overlay) {
 }
 
 HRESULT RemoveNeedlessVertices(QORPolyBodyOverlay& overlay, double resolution) {
-  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
-  if (!options.IsOverlayChangeActive(OverlayLevel::Decimation8) || options.DoDisableDecimation())
-    return S_FALSE;
-  constexpr double ShareOfResolution = 0.1;
-  const double tolerance = ShareOfResolution * resolution;
-  return QORPolyOverlayQMDecimator(overlay, tolerance, tolerance).Run();
+  const double flatness = GetFlatness(overlay, resolution);
+  return flatness > 0 ? QORPolyOverlayQMDecimator(overlay, flatness, flatness).Run() : S_FALSE;
 }
 
 std::vector<int> SortOperandsBySize(const QORPolyBodyOverlay& overlay) {

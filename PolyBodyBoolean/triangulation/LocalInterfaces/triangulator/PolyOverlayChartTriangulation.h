@@ -15,6 +15,12 @@ namespace PolyOverlay {
 /// The corners of a piece, in the order in which its triangle turns.
 using Piece = std::array<const QORPolyOverlayTip*, 3>;
 
+/// What is left of the drawing of a triangle that nobody will look at again.
+struct Subdivision {
+  QORPolyOverlayTriangle* triangle;
+  std::vector<Piece> pieces;  ///< none when the triangle is not cut
+};
+
 /// Cuts the faces of the polygon into triangles. They are Delaunay in the chart or, with `tipPosition`, in
 /// space. That matters: the tips of one straight cut are not quite in line in the chart, and a sliver between
 /// three of them would be flat or folded in space. Without a polygon it does nothing.

@@ -77,6 +77,9 @@ class QORPolyOverlayTriangulatorN {
     /// The first stage fails as soon as it has made more tips than this. With such a limit, it also fails
     /// when the overlay has several times the points that it had.
     unsigned newTipLimit = std::numeric_limits<unsigned>::max();
+    /// If above 0, tips in the middle of a straight cut are left out where the faces are flat within this
+    /// length.
+    double flatness = 0;
     ClusterPosition tipClusterPosition;  ///< by default that of the tip of the lowest operand
   };
 

@@ -45,11 +45,7 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
   class PatchRebuilder;
   struct WorkingData;
   using Piece = PolyOverlay::Piece;
-  /// What is left of the drawing of a triangle that nobody will look at again.
-  struct Subdivision {
-    QORPolyOverlayTriangle* triangle;
-    std::vector<Piece> pieces;
-  };
+  using Subdivision = PolyOverlay::Subdivision;
 
   bool IsOurs(const QORPolyOverlayElement* element) const;
 

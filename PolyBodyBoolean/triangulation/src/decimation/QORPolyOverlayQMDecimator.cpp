@@ -17,8 +17,8 @@
 #include <utility>
 
 #include "PolyExceptionHR.h"
-#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCoTipIterator.h"
+#include "PolyOverlayCollapseShape.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayLevels.h"
@@ -27,8 +27,6 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyMathGeoDistanceUtil.h"
-#include "QORPolyTriangleUtil.h"
-#include "QORTolerance.h"
 
 using namespace PolyOverlay;
 using Poly::ThrowIfFailed;
@@ -37,23 +35,6 @@ using QMDecimator = QORPolyOverlayQMDecimator;
 namespace {
 
 constexpr std::size_t MaxClusterSize = 17;
-
-/// The default is made for millimetres. In a small body that is measured in metres all triangles would be
-/// thinner, so that hardly a vertex could go, after many attempts.
-double GetDefaultResolution(const QORPolyBodyOverlay& overlay) {
-  constexpr double MostOfMeanExtent = 1e-4;
-  const QORTolerance& tolerance = QORGetDefaultTolerance();
-  const double meanExtent = GetBoxScale(overlay) / tolerance.GetRelativeFactor();
-  return std::min(tolerance.GetResolution(), MostOfMeanExtent * meanExtent);
-}
-
-/// Returns true if the triangle over the side from b to c turns by more than 60 degrees, or has no area any
-/// more, when its apex goes from one place to the other.
-bool TurnsTooFar(const QORMathPoint& from, const QORMathPoint& to, const QORMathPoint& b,
-                 const QORMathPoint& c) {
-  constexpr double LeastCosine = 0.5;
-  return !(((b - from) ^ (c - from)).Normalized() * ((b - to) ^ (c - to)).Normalized() >= LeastCosine);
-}
 
 }  // namespace
 
@@ -227,10 +208,8 @@ QMDecimator::QORPolyOverlayQMDecimator(QORPolyBodyOverlay& overlay, double costT
                                        double lineTolerance)
     : QORPolyOverlayBaseDecimator(overlay),
       _squareCostTolerance(costTolerance * costTolerance),
-      _squareLineTolerance(lineTolerance * lineTolerance) {
-  const QORTolerance* given = overlay.GetOptions().GetGMTolerance();
-  _resolution = given ? given->GetResolution() : GetDefaultResolution(overlay);
-}
+      _squareLineTolerance(lineTolerance * lineTolerance),
+      _resolution(GetCollapseResolution(overlay)) {}
 
 HRESULT QMDecimator::Run() {
   return Poly::CodeOf([&] { Decimate(); });
@@ -320,15 +299,10 @@ bool QMDecimator::CheckCollapse(Cluster& cluster) {
   return IsCollapseIntersectionFree(obstacle);
 }
 
-/// No triangle may turn far, or become thinner than both half the resolution and what it was.
 bool QMDecimator::IsAcceptable() const {
-  return std::none_of(_geometries.begin(), _geometries.end(), [&](const TriangleGeometry& moved) {
-    const std::array<QORMathPoint, 3>& p = moved.corners;
-    int side = 0;
-    const double after = QORPolyTriangleUtil::GetTriangleSqThickness(p[0], p[1], p[2], side);
-    const double before = QORPolyTriangleUtil::GetTriangleSqThickness(moved.formerPosition, p[1], p[2], side);
-    return (4 * after < _resolution * _resolution && after < before) ||
-           TurnsTooFar(moved.formerPosition, p[0], p[1], p[2]);
+  return std::all_of(_geometries.begin(), _geometries.end(), [&](const TriangleGeometry& moved) {
+    return KeepsShape(moved.formerPosition, moved.corners[0], moved.corners[1], moved.corners[2],
+                      _resolution);
   });
 }
 

@@ -156,7 +156,8 @@ void UpdateOperator::UpdateOverlay() {
 void UpdateOperator::WriteTipsAndBars() {
   std::vector<QORPolyOverlayBar*> splitBars;
   for (QORPolyOverlayBar* bar : _overlay.Bars())
-    if (IsOurs(bar) && HasImplicitCounterpart(bar)) splitBars.push_back(bar);
+    if (IsOurs(bar) && (HasImplicitCounterpart(bar) || (bar->points && !bar->IsImplicit())))
+      splitBars.push_back(bar);
   for (QORPolyOverlayBar* bar : splitBars) MakeAdult(bar);
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
     if (IsOurs(triangle)) MakeAdult(triangle);

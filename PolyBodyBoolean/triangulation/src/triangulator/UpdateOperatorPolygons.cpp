@@ -13,7 +13,9 @@
 #include "PolyOverlayGraphPolygon.h"
 #include "PolyOverlayLevels.h"
 #include "PolyOverlayMarks.h"
+#include "PolyOverlayNeedlessTips.h"
 #include "PolyOverlayPermanentClusterManager.h"
+#include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTrackers.h"
 #include "PolyOverlayTriangleChart.h"
@@ -105,6 +107,10 @@ class UpdateOperator::ElementObserver : public ScopedObserver {
 void UpdateOperator::Run() {
   if (_permanentClusters) _permanentClusters->StopObserving();
   BuildAndTriangulatePolygons();
+  if (_options.flatness > 0 && !_observer)
+    RemoveNeedlessTips(_overlay, _subdivisions, _options.flatness, [this](const auto* triangle) {
+      return !triangle->patches && !_inCluster.Has(triangle) && !HasPermanentMate(triangle);
+    });
   UpdateOverlay();
 }
 
