@@ -12,9 +12,7 @@
 #include "PolyHWOEngineOptions.h"
 #include "PolyHWOSheetsOfResult.h"
 #include "PolyMeshShells.h"
-#include "PolyOverlayIterators.h"
-#include "PolyOverlayTriangleState.h"
-#include "PolyOverlayVolumeFiliation.h"
+#include "PolyOverlayDebugLine.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyDiagnosis.h"
@@ -26,10 +24,10 @@
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodySelfClearance.h"
 #include "QORPolyBodyToQORBodyChecker.h"
-#include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
 
 using HealingOptions = QORPolyBodyHealingWithOverlayOptions;
@@ -210,25 +208,50 @@ class QORPolyBodyRepair::Impl {
     return zul::MakeShared<QORProgressCallback>(progress.get(), from, _done);
   }
 
+  /// One way to heal the body.
+  struct Way {
+    HealingOptions options;
+    Accept accept = Accept::Ready;
+    /// A sheet that is dropped is told if it is wider.
+    double widestFin = std::numeric_limits<double>::infinity();
+    const char* description = "healing without a tolerance";
+  };
+
   HRESULT RunAttempts(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
-    HealingOptions options = GetHealingOptions(*operand.body);
-    if (_contactTolerance == 0) {
-      const HRESULT code = Attempt(options, operand, origins, Accept::Ready);
-      if (code == E_ABORT || result) return code;
-      if (origins) origins->FlushLocalOperand(origins->GetTagOfLocalResult());
-    }
+    const HRESULT code = HealWithoutTolerance(operand, origins);
+    return code == E_ABORT || SUCCEEDED(code) ? code : HealWithTolerance(operand, origins);
+  }
+
+  /// Fails if the caller has given a tolerance.
+  HRESULT HealWithoutTolerance(const QORPolyBodyOperandInfo& operand,
+                               QORPolyBodyNaryObserverConcatenator* origins) {
+    if (_contactTolerance > 0) return E_FAIL;
+    const HRESULT code = Attempt({GetHealingOptions(*operand.body)}, operand, origins);
+    if (FAILED(code) && code != E_ABORT && origins)
+      origins->FlushLocalOperand(origins->GetTagOfLocalResult());
+    return code;
+  }
+
+  HRESULT HealWithTolerance(const QORPolyBodyOperandInfo& operand,
+                            QORPolyBodyNaryObserverConcatenator* origins) {
     status.SetGlobalTolerantUsed(true);
+    Way way{GetHealingOptions(*operand.body)};
+    way.description = "healing with a tolerance";
+    HealingOptions& options = way.options;
     const double resolution = GetResolution(options);
     options.SetContactMode(_contactTolerance > resolution ? HealingOptions::ContactIterativeOffsetFilter
                                                           : HealingOptions::ContactIterativeConvergence);
     const double tolerance = std::max(resolution, _contactTolerance);
     options.SetOverlayingTolerance(tolerance);
-    if (!_checksResults) return Attempt(options, operand, origins, Accept::All);
-    const double widestFin = GetWidestFin(options, tolerance);
-    QORMathBox box;  // A fin is no longer than the body.
-    if (SUCCEEDED(QORPolyGetBoundingBox(*operand.body, nullptr, box)))
-      options.SetMinScalesArea(std::max(options.GetMinScalesArea(), tolerance * box.GetDiagonal().Norm()));
-    return Attempt(options, operand, origins, Accept::Ready, widestFin);
+    if (_checksResults) {
+      way.widestFin = GetWidestFin(options, tolerance);
+      QORMathBox box;  // A fin is no longer than the body.
+      if (SUCCEEDED(QORPolyGetBoundingBox(*operand.body, nullptr, box)))
+        options.SetMinScalesArea(std::max(options.GetMinScalesArea(), tolerance * box.GetDiagonal().Norm()));
+    } else {
+      way.accept = Accept::All;
+    }
+    return Attempt(way, operand, origins);
   }
 
   /// A gap that closes may leave fins, which are about as wide as it was. All else that healing drops is
@@ -242,44 +265,53 @@ class QORPolyBodyRepair::Impl {
   /// The attempts above refuse solids with holes, and keep walls between solids that lie flush but for
   /// rounding.
   HRESULT MakeHull(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
-    // Of an open body, the attempts with a tolerance mostly come to nothing. Where it is large, they take many
-    // times as long and as much memory as this.
-    const bool closesFirst = QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*operand.body) != S_OK;
-    HRESULT closed = E_FAIL;
+    HRESULT code = HealWithoutTolerance(operand, origins), closed = E_FAIL;
+    if (code == E_ABORT) return code;
+    // The attempt with a tolerance seldom closes an open body, and takes many times as long, and as much
+    // memory, as sewing gaps and closing holes.
+    const bool closesFirst =
+        FAILED(code) && QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*operand.body) != S_OK;
+    zul::SharedPtr<QORPolyBody> lacking;
     if (closesFirst) {
+      Tell("the body is open, so its gaps and holes are closed next");
       status.SetGlobalTolerantUsed(_contactTolerance > 0);
       closed = CloseSolid(operand, origins);
       if (closed == S_OK || closed == E_ABORT) return closed;
+      lacking = std::exchange(result, nullptr);
     }
-    const auto lacking = std::exchange(result, nullptr);
-    const HRESULT code = RunAttempts(operand, origins);
+    if (FAILED(code)) code = HealWithTolerance(operand, origins);
     if (code == E_ABORT) return code;
-    if (code == S_OK) return HealWithinRounding(code, GetHealingOptions(*operand.body), operand, origins);
-    if (closesFirst)
+    if (code == S_OK) return HealWithinRounding(code, {GetHealingOptions(*operand.body)}, operand, origins);
+    if (closesFirst) {
+      Tell(lacking ? "the closed body is taken, although it may lack a part" : "nothing is left to try");
       result = lacking;
-    else
+    } else {
       closed = CloseSolid(operand, origins);
+    }
     return closed == HasCloseVertices ? S_OK : closed;
   }
 
   /// Heals once more where `code`, that of the last attempt, or the result tell of a fault. Walls that
   /// coincide but for rounding leave films between them, or cross each other.
-  HRESULT HealWithinRounding(HRESULT code, HealingOptions options, const QORPolyBodyOperandInfo& operand,
-                             QORPolyBodyNaryObserverConcatenator* origins,
-                             double widestFin = std::numeric_limits<double>::infinity()) {
+  HRESULT HealWithinRounding(HRESULT code, Way way, const QORPolyBodyOperandInfo& operand,
+                             QORPolyBodyNaryObserverConcatenator* origins) {
     QORMathBox box;
     if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
       return failure;
     const double width = RoundingOfFiles * box.GetDiagonal().Norm();
     if (code == E_ABORT || (code == S_OK && !MeetsItself(*result, width))) return code;
+    if (code == S_OK) Tell("that body crosses itself, or its solids nearly touch");
     const auto given = std::exchange(result, nullptr);
-    options.SetContactMode(HealingOptions::ContactIterativeConvergence);
-    options.SetOverlayingTolerance(width);
+    way.options.SetContactMode(HealingOptions::ContactIterativeConvergence);
+    way.options.SetOverlayingTolerance(width);
+    way.accept = Accept::CloseVertices;
+    way.description = "merging what differs by rounding";
     // What is dropped now, and was not before, is what a film leaves behind.
-    if (code == S_OK) widestFin = std::numeric_limits<double>::infinity();
-    const HRESULT next = Attempt(options, operand, origins, Accept::CloseVertices, widestFin);
+    if (code == S_OK) way.widestFin = std::numeric_limits<double>::infinity();
+    const HRESULT next = Attempt(way, operand, origins);
     if (next == E_ABORT || FAILED(code)) return next;
     if (next == S_OK && (code != S_OK || !HaveOtherVolumes(*given, *result, width))) return next;
+    Tell("the body before that is taken, since this one is no better");
     result = given;
     return code;
   }
@@ -295,10 +327,15 @@ class QORPolyBodyRepair::Impl {
     if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
       return failure;
     const double width = WidestGap * box.GetDiagonal().Norm();
+    Tell("wider gaps are sewn, to see whether pieces that lie apart are one part");
     const auto lacking = std::exchange(result, nullptr);
     const HRESULT whole = SewAndFill(operand, width, nullptr);
-    if (whole == E_ABORT || (whole == S_OK && HaveOtherVolumes(*lacking, *result, width)))
-      return whole == S_OK ? E_FAIL : whole;
+    if (whole == E_ABORT) return whole;
+    if (whole == S_OK && HaveOtherVolumes(*lacking, *result, width)) {
+      Tell("they are, so that the tolerance is too small for the gaps");
+      return E_FAIL;
+    }
+    Tell("they are not");
     result = lacking;
     return code;
   }
@@ -312,48 +349,78 @@ class QORPolyBodyRepair::Impl {
     if (sewn && Poly::HWO::AddMissingFaces(*sewn, GetNextShare().get()) == E_ABORT) return E_ABORT;
     if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
 
-    HealingOptions options = GetHealingOptions(*operand.body);
-    const double widestFin = GetWidestFin(options, gap);
+    Way way{GetHealingOptions(*operand.body), Accept::CloseVertices};
+    way.widestFin = GetWidestFin(way.options, gap);
+    way.description =
+        sewn ? "closing holes after sewing gaps" : "closing holes, as its gaps could not be sewn";
     // Where a gap stays open, pieces of its sides would be left beside the lids.
-    options.SetKeepExternal(Skin, false);
-    options.SetFillTheHoles(true);
-    options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
-    options.SetContactMode(HealingOptions::ContactExactConformity);
-    options.SetOverlayingTolerance(0);
+    way.options.SetKeepExternal(Skin, false);
+    way.options.SetFillTheHoles(true);
+    way.options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+    way.options.SetContactMode(HealingOptions::ContactExactConformity);
+    way.options.SetOverlayingTolerance(0);
     result.Reset();
-    return HealWithinRounding(Attempt(options, closed, origins, Accept::CloseVertices, widestFin), options,
-                              closed, origins, widestFin);
+    return HealWithinRounding(Attempt(way, closed, origins), way, closed, origins);
   }
 
-  /// S_FALSE also if a sheet is dropped that is wider than a fin.
-  HRESULT Attempt(const HealingOptions& options, const QORPolyBodyOperandInfo& operand,
-                  QORPolyBodyNaryObserverConcatenator* origins, Accept accept,
-                  double widestFin = std::numeric_limits<double>::infinity()) {
+  /// S_FALSE also if a sheet is dropped that is wider than a fin, or one is kept that may be a solid.
+  HRESULT Attempt(const Way& way, const QORPolyBodyOperandInfo& operand,
+                  QORPolyBodyNaryObserverConcatenator* origins) {
+    const HealingOptions& options = way.options;
+    const bool isChecked = way.accept != Accept::All;
+    const char* outcome = "it has made a sound body";
+    const auto end = [&](HRESULT code) {
+      Tell(way.description, ": ", code == E_ABORT ? "the caller has stopped it" : outcome);
+      return code;
+    };
+
     QORPolyBodyHealingWithOverlay healing(&options);
     healing.SetProgressCallback(GetNextShare().get());
-    HRESULT healed = healing.Run({&operand, 1});
-    if (healed == S_OK && accept != Accept::All)
-      healed = Poly::HWO::CheckLosses(*healing.GetOverlay(), options.DoKeepExternal(Skin), widestFin);
-    HRESULT code = healed;
+    HRESULT code = healing.Run({&operand, 1});
+    if (code == S_FALSE) outcome = "its body may lack a part";
+    if (code == S_OK && isChecked) {
+      code = Poly::HWO::CheckLosses(*healing.GetOverlay(), options.DoKeepExternal(Skin), way.widestFin);
+      if (code == S_FALSE) outcome = "its body lacks a sheet";
+    }
+    const HRESULT healed = code;
     QORPolyBody* made = nullptr;
     if (SUCCEEDED(code)) code = healing.GetResult(made, origins ? origins->LocalObserver() : nullptr);
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
     if (SUCCEEDED(code) && body) code = TurnOutwards(*body);
-    if (FAILED(code) || !body) return FirstFailure(code, E_FAIL);
-    if (accept != Accept::All) {
-      // A body that declares its volumes declares its sheets, too.
-      const bool findsVolumes = options.DoBuildExternalHullVolumes() || options.DoAllSpacePartitionAsVolume();
-      const HRESULT sheets = findsVolumes ? Poly::HWO::CheckSheets(*body) : S_OK;
-      if (FAILED(sheets)) return sheets;
-      if (healed == S_OK) healed = sheets;
-      const HRESULT lacks =
-          CheckReady(*body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance());
-      if (lacks != S_OK && (lacks != HasCloseVertices || accept != Accept::CloseVertices || healed != S_OK))
-        return E_FAIL;
-      if (lacks != S_OK) healed = lacks;
+    if (FAILED(code) || !body) {
+      outcome = "refused, as it has lost a solid or made no body";
+      return end(FirstFailure(code, E_FAIL));
+    }
+    code = healed;
+
+    // A body that declares its volumes declares its sheets, too.
+    if (isChecked && (options.DoBuildExternalHullVolumes() || options.DoAllSpacePartitionAsVolume())) {
+      const HRESULT sheets = Poly::HWO::CheckSheets(*body);
+      if (sheets != S_OK)
+        outcome = FAILED(sheets) ? "refused, as most of its body is open"
+                                 : "a sheet of its body may be a solid with a hole";
+      if (FAILED(sheets)) return end(sheets);
+      if (code == S_OK) code = sheets;
+    }
+    const HRESULT lacks = isChecked ? CheckReady(*body, options.GetGMTolerance() ? *options.GetGMTolerance()
+                                                                                 : QORGetDefaultTolerance())
+                                    : S_OK;
+    if (lacks == HasCloseVertices && way.accept == Accept::CloseVertices && code == S_OK) {
+      outcome = "its body is sound but for vertices that are very close together";
+      code = lacks;
+    } else if (lacks != S_OK) {
+      outcome = lacks == HasCloseVertices ? "refused, as its body has vertices that are very close together"
+                                          : "refused, as its body is open, crosses itself or is not sound";
+      return end(E_FAIL);
     }
     result = body;
-    return healed;
+    return end(code);
+  }
+
+  /// Prints a decision, and why it was taken, for who watches the run.
+  template <class... Items>
+  static void Tell(const Items&... items) {
+    if (QORPolyBodyOverlayDebug::Level() == 1) PolyOverlay::PrintLine(nullptr, "Repair: ", items..., '.');
   }
 
   double _contactTolerance;

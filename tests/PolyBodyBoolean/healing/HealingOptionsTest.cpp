@@ -15,7 +15,9 @@
 #include "PolyOverlayHoleCycles.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
+#include "QORPolyBodyRepair.h"
 #include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
 #include "Soup.h"
 
 namespace test {
@@ -191,6 +193,31 @@ TEST(HealingOptions, ACallerHearsThatTheBodyStaysOpen) {
   EXPECT_EQ(diagnosis.last, Diagnosis::eOperandNotWatertight);
 }
 
+/// Returns what the call prints for somebody who watches it.
+template <class Call>
+std::string GetLog(const Call& call) {
+  std::ostringstream log;
+  std::streambuf* const console = std::cout.rdbuf(log.rdbuf());
+  setenv("DebugQORPolyBodyOverlay", "1", 1);
+  call();
+  unsetenv("DebugQORPolyBodyOverlay");
+  std::cout.rdbuf(console);
+  return log.str();
+}
+
+/// Neither way closes the box.
+TEST(HealingOptions, ARepairTellsWhyItRefusesEachWay) {
+  const BodyPtr box = MakeOpenBox();
+  std::istringstream log(GetLog([&] {
+    QORPolyBodyRepair repair{QORPolyBodyRepair::Options<2>(QORGetDefaultTolerance())};
+    EXPECT_EQ(repair.Run(*box, nullptr, nullptr), E_FAIL);
+  }));
+  int nbRefusals = 0;
+  for (std::string line; std::getline(log, line);)
+    nbRefusals += line.starts_with("Repair: ") && line.find(": refused, as ") != std::string::npos;
+  EXPECT_EQ(nbRefusals, 2);
+}
+
 TEST(HealingOptions, TheLogBeginsWithThem) {
   QORPolyBodyHealingWithOverlayVolumicOptions options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(std::int16_t{500}).get());
@@ -202,29 +229,24 @@ TEST(HealingOptions, TheLogBeginsWithThem) {
   options.SetSegmentationSharpBar(1.5);
   options.SetStrictFiliationCut(true);
 
-  std::ostringstream log;
-  std::streambuf* const console = std::cout.rdbuf(log.rdbuf());
-  setenv("DebugQORPolyBodyOverlay", "1", 1);
   const BodyPtr body = MakeOpenBox();
-  const HRESULT code = QORPolyBodyHealingWithOverlay(&options).StartRun(*body, nullptr, 0);
-  unsetenv("DebugQORPolyBodyOverlay");
-  std::cout.rdbuf(console);
-  EXPECT_EQ(code, S_OK);
-  EXPECT_NE(log.str().find("GMLevel : 500\n"
-                           "Contact Mode : Iterative Convergence with offset filter.\n"
-                           "Input Poly Body Status: Is Closed. Is Oriented.\n"
-                           "Build external hull volumes requested\n"
-                           "Fill hole requested\n"
-                           "Keep volume ratio = 0.5\n"
-                           "Keep space partition min value = 0\n"
-                           "Keep space partition min thickness = 0\n"
-                           "Keep internal space partition min thickness = 0\n"
-                           "Min scale value = 0.25\n"
-                           " Inflate non manifold bar requested \n"
-                           "Segmentation sharp bar limits = 1.5\n"
-                           "has strict filiation cut \n"),
+  const std::string log =
+      GetLog([&] { EXPECT_EQ(QORPolyBodyHealingWithOverlay(&options).StartRun(*body, nullptr, 0), S_OK); });
+  EXPECT_NE(log.find("GMLevel : 500\n"
+                     "Contact Mode : Iterative Convergence with offset filter.\n"
+                     "Input Poly Body Status: Is Closed. Is Oriented.\n"
+                     "Build external hull volumes requested\n"
+                     "Fill hole requested\n"
+                     "Keep volume ratio = 0.5\n"
+                     "Keep space partition min value = 0\n"
+                     "Keep space partition min thickness = 0\n"
+                     "Keep internal space partition min thickness = 0\n"
+                     "Min scale value = 0.25\n"
+                     " Inflate non manifold bar requested \n"
+                     "Segmentation sharp bar limits = 1.5\n"
+                     "has strict filiation cut \n"),
             std::string::npos)
-      << log.str();
+      << log;
 }
 
 TEST(PassTracking, MarksFollowATriangleThatIsRenamed) {
