@@ -23,7 +23,10 @@ struct LooseSheets {
 
 /// The volumes of the overlay must be known. Borders within the distance of each other are but a crack. The
 /// lids are the ids of the faces that fill holes.
+///
+/// Only areas are told if that of the solids is no more than this share of that of the sheets. All else would
+/// take much memory for an open scan.
 LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids,
-                            double distance);
+                            double distance, double leastShare);
 
 }  // namespace Poly::HWO

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <map>
 #include <numbers>
@@ -50,13 +51,19 @@ struct SheetTriangle {
 /// Looks from a place of a sheet along its normal.
 class Outlook {
  public:
-  explicit Outlook(std::vector<SheetTriangle> triangles) : _triangles(std::move(triangles)) {
-    for (const SheetTriangle& triangle : _triangles) _lines.Add(std::to_array(triangle.points), 0);
-    _lines.Build(Poly::CallingThread);
+  using Triangles = std::vector<SheetTriangle>;
+
+  /// Begins with the lids and the loose sheets. Of a scan these are few, and hardly ever face each other.
+  /// Only where they do, what else there is may lie between them: `addOthers` adds the other outer sides of
+  /// solids.
+  Outlook(Triangles lidsAndSheets, std::function<void(Triangles&)> addOthers)
+      : _triangles(std::move(lidsAndSheets)), _addOthers(std::move(addOthers)) {
+    Build();
   }
 
   /// Returns true if there is a side of a solid within the distance, before or behind the triangle.
-  bool LiesOnSolid(const SheetTriangle& triangle, double distance) const {
+  bool LiesOnSolid(const SheetTriangle& triangle, double distance) {
+    AddOthers();
     bool isNear = false;
     _lines.ForEachCrossing(
         triangle.GetCenter(), triangle.GetAreaVector(),
@@ -65,16 +72,14 @@ class Outlook {
   }
 
   /// Looks outwards from all lids of solids.
-  void MeasureLids(double distance, LooseSheets& found) const {
-    for (const SheetTriangle& lid : _triangles) {
-      if (!lid.isLid || lid.isLoose || lid.area == 0) continue;
-      const SheetTriangle* next = nullptr;
-      double height = std::numeric_limits<double>::infinity();
-      _lines.ForEachCrossing(lid.GetCenter(), lid.GetAreaVector(), [&](const Lines::Crossing& crossing) {
-        if (crossing.height <= 0 || crossing.height >= height || !_lines.IsClear(crossing)) return;
-        height = crossing.height;
-        next = &_triangles[crossing.triangle];
-      });
+  void MeasureLids(double distance, LooseSheets& found) {
+    for (std::size_t i = 0; i < _triangles.size(); ++i) {
+      if (!_triangles[i].isLid || _triangles[i].isLoose || _triangles[i].area == 0) continue;
+      double height = 0;
+      if (!FindNext(_triangles[i], height)) continue;
+      AddOthers();
+      const SheetTriangle& lid = _triangles[i];
+      const SheetTriangle* const next = FindNext(lid, height);
       if (!next || (!next->isLid && !next->isLoose)) continue;
       if (height <= distance)
         found.lidsInCracks += lid.area;
@@ -86,6 +91,29 @@ class Outlook {
  private:
   using Lines = Poly::LineDepths<int>;
 
+  void Build() {
+    _lines = {};
+    for (const SheetTriangle& triangle : _triangles) _lines.Add(std::to_array(triangle.points), 0);
+    _lines.Build(Poly::CallingThread);
+  }
+  void AddOthers() {
+    if (!_addOthers) return;
+    std::exchange(_addOthers, nullptr)(_triangles);
+    Build();
+  }
+
+  /// Returns what lies next in front of the lid, and how far away, or null.
+  const SheetTriangle* FindNext(const SheetTriangle& lid, double& height) const {
+    const SheetTriangle* next = nullptr;
+    height = std::numeric_limits<double>::infinity();
+    _lines.ForEachCrossing(lid.GetCenter(), lid.GetAreaVector(), [&](const Lines::Crossing& crossing) {
+      if (crossing.height <= 0 || crossing.height >= height || !_lines.IsClear(crossing)) return;
+      height = crossing.height;
+      next = &_triangles[crossing.triangle];
+    });
+    return next;
+  }
+
   /// The lids of the two sides of a crack have nearly the same border, but may bend along different
   /// diagonals. Those of two holes that face each other are parallel, or farther apart than they are wide.
   static bool AreMisfits(const SheetTriangle& lid, const SheetTriangle& other, double height) {
@@ -94,8 +122,9 @@ class Outlook {
            std::abs(lid.GetAreaVector() * other.GetAreaVector()) < CosineOfParallels * lid.area * other.area;
   }
 
-  std::vector<SheetTriangle> _triangles;
-  Lines _lines;  ///< through the same ones
+  Triangles _triangles;
+  Lines _lines;                                ///< through the same ones
+  std::function<void(Triangles&)> _addOthers;  ///< null once they are there
 };
 
 /// Triangles that hang together along bars which are on no solid.
@@ -143,7 +172,7 @@ class SheetBars {
   }
 
   /// Returns the area of all pieces but the fins and the lids. Call it once all solids were added.
-  double MeasureWithoutFins(double distance, const Outlook& outlook) {
+  double MeasureWithoutFins(double distance, Outlook& outlook) {
     for (int i = 0; i < GetNb(); ++i)
       for (int side = 0; side < 3; ++side)
         if (const Bar& bar = _bars[GetKey(_triangles[i].corners, side)]; !bar.isOnSolid)
@@ -230,6 +259,14 @@ void ForEachTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit) {
     }
 }
 
+template <class Visitor>
+void ForEachSolidSide(const QORPolyBodyOverlay& overlay, const Visitor& visit) {
+  ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+    if (back != front && IsInPlay(face, triangle) && IsPermanentRef(face, triangle))
+      visit(face, triangle, back, front);
+  });
+}
+
 /// Returns true for a triangle that stands in the outer space, unless it is a wall whose two sides are one.
 bool IsLooseSheet(QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
   if (back != OuterVolume || front != OuterVolume || !IsInPlay(face, triangle) ||
@@ -252,34 +289,49 @@ bool IsOnlyLid(QORPolyOverlayFace* face, int triangle, std::span<const unsigned>
 }  // namespace
 
 LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, std::span<const unsigned> lids,
-                            double distance) {
+                            double distance, double leastShare) {
   LooseSheets found;
+  bool hasSheets = false;
+  ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+    if (!IsLooseSheet(face, triangle, back, front)) return;
+    hasSheets = true;
+    if (!IsOnlyLid(face, triangle, lids)) found.all += GetTriangleArea(face, triangle);
+  });
+  if (!hasSheets && lids.empty()) return found;
+  ForEachSolidSide(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+    if (back == OuterVolume || front == OuterVolume) found.surface += GetTriangleArea(face, triangle);
+  });
+  if (found.surface <= leastShare * found.all) {
+    found.withoutFins = found.all;  // There is hardly anything on which they could hang.
+    return found;
+  }
+
   std::vector<SheetTriangle> sheets;
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
     if (!IsLooseSheet(face, triangle, back, front)) return;
     SheetTriangle& sheet = sheets.emplace_back(face, triangle);
     sheet.isLid = IsOnlyLid(face, triangle, lids);
     sheet.isLoose = true;
-    if (!sheet.isLid) found.all += sheet.area;
   });
-  if (sheets.empty() && lids.empty()) return found;
-
   SheetBars bars(sheets);
-  std::vector<SheetTriangle> outside = sheets;
-  ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
-    if (back == front || !IsInPlay(face, triangle) || !IsPermanentRef(face, triangle)) return;
+  std::vector<SheetTriangle> lidsAndSheets = sheets;
+  ForEachSolidSide(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
     SheetTriangle side(face, triangle);
     const bool isOutside = back == OuterVolume || front == OuterVolume;
     side.isLid = isOutside && IsOnlyLid(face, triangle, lids);
     bars.AddSolid(side);
     if (!isOutside) return;
     const double share = GetTriangleVolumeContribution(overlay, PolyOverlay::Triangle(face, triangle));
-    found.surface += side.area;
     found.volume += back == OuterVolume ? share : -share;
     if (front == OuterVolume) std::swap(side.points[1], side.points[2]);
-    outside.push_back(side);
+    if (side.isLid) lidsAndSheets.push_back(side);
   });
-  const Outlook outlook(std::move(outside));
+  Outlook outlook(std::move(lidsAndSheets), [&](std::vector<SheetTriangle>& triangles) {
+    ForEachSolidSide(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
+      if ((back == OuterVolume || front == OuterVolume) && !IsOnlyLid(face, triangle, lids))
+        triangles.emplace_back(face, triangle);
+    });
+  });
   outlook.MeasureLids(distance, found);
   found.withoutFins = bars.MeasureWithoutFins(distance, outlook);
   return found;
