@@ -133,7 +133,9 @@ void GeodesicBeams::SetOutFromVertex(int step) {
   const std::pair<double, double> outgoing[] = {
       {0, incoming - half}, {incoming + half, isClosed ? whole + incoming - half : whole}};
   double passed = 0;
-  for (const auto& [from, to, angle] : _fan) {
+  for (const Corner& corner : _fan) {
+    const int from = corner.from, to = corner.to;
+    const double angle = corner.angle;
     const bool startsHere = _graph.From(from) == vertex;
     const int opposite = _graph.Next(startsHere ? from : to);
     const double fromLength = _graph.GetLength(from), toLength = _graph.GetLength(to);
@@ -278,13 +280,13 @@ void GeodesicBeams::Cross(int side, int star) {
   Gather(side);
   const Flat apex = _graph.LayOut(side, _graph.Position(_graph.Apex(side)));
   const double sideLength = _graph.GetLength(side);
-  auto& [waiting, leastToApex, bestSplit] = _sides[side];
+  Side& known = _sides[side];
   for (const int beam : _beams) {
     const Step& step = _steps[beam];
     const double split = Crossing(step.source, apex), distance = step.GetDistance(apex);
-    if (!(step.low <= split && split <= step.high && distance < leastToApex)) continue;
-    leastToApex = distance;
-    bestSplit = split;
+    if (!(step.low <= split && split <= step.high && distance < known.leastToApex)) continue;
+    known.leastToApex = distance;
+    known.bestSplit = split;
   }
 
   // What passes the apex on one side leaves the triangle by one of its other sides, which a neighbour that is
@@ -308,11 +310,11 @@ void GeodesicBeams::Cross(int side, int star) {
         double low = step.low, high = step.high;
         (isBeforeApex ? high : low) = std::clamp(split, low, high);
         // Lines that cross the way of the best beam to the apex are overtaken there.
-        if (step.low <= split && split <= step.high && IsLess(leastToApex, step.GetDistance(apex))) {
+        if (step.low <= split && split <= step.high && IsLess(known.leastToApex, step.GetDistance(apex))) {
           if (isBeforeApex)
-            high = std::min(high, bestSplit);
+            high = std::min(high, known.bestSplit);
           else
-            low = std::max(low, bestSplit);
+            low = std::max(low, known.bestSplit);
         }
         if (!(low < high)) continue;
         const Flat source = layOut(step.source.x, -step.source.y);
