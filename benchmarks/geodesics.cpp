@@ -22,11 +22,9 @@ void Build(benchmark::State& state) {
 }
 
 /// Ways between vertices drawn anywhere on the body.
-void FindWays(benchmark::State& state, QORPolyBodyGeodesic::InitialPathMethod method) {
-  const auto body = MakeRock(static_cast<int>(state.range(0)));
+void FindWays(benchmark::State& state, const zul::SharedPtr<QORPolyBody>& body) {
   QORPolyFace* const face = body->GetFace(1);
   QORPolyBodyGeodesic geodesic(body.get());
-  geodesic.UseInitialPathMethod(method);
   test::Random random(1);
   const auto draw = [&] {
     return QORPolyCellPoint{
@@ -35,8 +33,13 @@ void FindWays(benchmark::State& state, QORPolyBodyGeodesic::InitialPathMethod me
   for (auto _ : state)
     if (geodesic.ComputeGeodesic(draw(), draw()) != 0) state.SkipWithError("failed");
 }
-void FromDijkstra(benchmark::State& state) { FindWays(state, QORPolyBodyGeodesic::DijkstraMethod); }
-void FromImprovedFMM(benchmark::State& state) { FindWays(state, QORPolyBodyGeodesic::ImprovedFMMMethod); }
+void OverRocks(benchmark::State& state) { FindWays(state, MakeRock(static_cast<int>(state.range(0)))); }
+/// Lines that pass a vertex of a flat place on both sides of it go on together.
+void OverFlatSheets(benchmark::State& state) {
+  const int n = 2 * static_cast<int>(state.range(0));
+  test::Random random(7);
+  FindWays(state, test::MakeBody(test::Sheet(1, 1, n, n, 0, random)));
+}
 
 void Sizes(benchmark::internal::Benchmark* benchmark) {
   for (const int n : {16, 64, 128, 256}) benchmark->Arg(n);
@@ -46,5 +49,5 @@ void Sizes(benchmark::internal::Benchmark* benchmark) {
 }  // namespace
 
 BENCHMARK(Build)->Apply(Sizes);
-BENCHMARK(FromDijkstra)->Apply(Sizes);
-BENCHMARK(FromImprovedFMM)->Apply(Sizes);
+BENCHMARK(OverRocks)->Apply(Sizes);
+BENCHMARK(OverFlatSheets)->Apply(Sizes);

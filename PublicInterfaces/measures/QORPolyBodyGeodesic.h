@@ -35,7 +35,7 @@ class QORPolyCellPoint;
 ///     if (geodesic.ComputeGeodesic(start, end) == S_OK) use(geodesic.GetGeodesicCurves());
 ///
 /// No way over the surface is shorter, but for rounding. The way back is the same way. Over a scan of a million
-/// triangles a way from end to end takes a second or two, a short one next to nothing.
+/// triangles a way from end to end takes up to some seconds, a short one next to nothing.
 ///
 /// Where more than two triangles meet along a line, a way may go on from each of them on any other one. It
 /// does not matter which way triangles are turned.
