@@ -1,7 +1,9 @@
 #include "PolyFreeParts.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -55,64 +57,99 @@ struct Border {
   void operator+=(const Border& other) { length += other.length, turn += other.turn; }
 };
 
-/// The borders of one part, by the part beyond: a hash table without any overhead, as there are millions,
-/// nearly all of them with three borders.
-class BorderTable {
+/// Which border each part has with which others: a small hash table for each, as there are millions of parts
+/// and nearly all have three borders. All tables share one block of memory.
+class BorderTables {
  public:
   struct Entry {
     int other = Nobody;
     int border = 0;
   };
 
-  int Size() const { return _size; }
-  const Entry* Find(int other) const {
-    if (_entries.empty()) return nullptr;
-    const Entry& entry = _entries[PlaceOf(other)];
+  BorderTables(int nbParts, std::size_t nbBorders) : _tables(nbParts) {
+    Poly::ReserveLarge(_entries, LeastSize * nbBorders, Poly::AllThreads);
+  }
+
+  int GetCount(int part) const { return _tables[part].count; }
+  /// Null if there is none. Other calls may move it.
+  const Entry* Find(int part, int other) const {
+    if (_tables[part].size == 0) return nullptr;
+    const Entry& entry = _entries[PlaceOf(_tables[part], other)];
     return entry.other == other ? &entry : nullptr;
   }
-  /// There must be none with that part yet.
-  void Insert(const Entry& entry) {
-    if (4 * (_size + 1) > 3 * std::ssize(_entries)) {
-      const std::vector<Entry> before =
-          std::exchange(_entries, std::vector<Entry>(2 * _entries.size() + 4 * _entries.empty()));
-      for (const Entry& held : before)
-        if (held.other != Nobody) _entries[PlaceOf(held.other)] = held;
-    }
-    _entries[PlaceOf(entry.other)] = entry;
-    ++_size;
+  /// The part must not have a border with that other one yet.
+  void Insert(int part, const Entry& entry) {
+    Table& table = _tables[part];
+    if (4 * (table.count + 1) > 3 * table.size) Enlarge(table);  // a fourth stays free
+    _entries[PlaceOf(table, entry.other)] = entry;
+    ++table.count;
   }
-  void Remove(int other) {
+  void Remove(int part, int other) {
+    Table& table = _tables[part];
     // What found its place taken and went further may move up.
-    const std::size_t mask = _entries.size() - 1;
-    std::size_t hole = PlaceOf(other);
-    for (std::size_t place = (hole + 1) & mask; _entries[place].other != Nobody; place = (place + 1) & mask)
-      if (((place - HomeOf(_entries[place].other)) & mask) >= ((place - hole) & mask))
-        _entries[std::exchange(hole, place)] = _entries[place];
-    _entries[hole] = {};
-    --_size;
+    const unsigned mask = table.size - 1;
+    Entry* const entries = &_entries[table.start];
+    unsigned hole = static_cast<unsigned>(PlaceOf(table, other) - table.start);
+    for (unsigned place = (hole + 1) & mask; entries[place].other != Nobody; place = (place + 1) & mask)
+      if (((place - table.HomeOf(entries[place].other)) & mask) >= ((place - hole) & mask))
+        entries[std::exchange(hole, place)] = entries[place];
+    entries[hole] = {};
+    --table.count;
   }
+  /// Calls `act` for each entry of a part, which loses them.
   template <class Act>
-  void ForEach(const Act& act) const {
-    for (const Entry& entry : _entries)
-      if (entry.other != Nobody) act(entry);
+  void TakeAll(int part, const Act& act) {
+    const Table table = std::exchange(_tables[part], {});
+    for (std::size_t place = table.start; place < table.start + table.size; ++place)
+      if (const Entry entry = std::exchange(_entries[place], {}); entry.other != Nobody) act(entry);
+    GiveBack(table);
   }
 
  private:
   static constexpr int Nobody = -1;
+  static constexpr int LeastSize = 4;
 
-  std::size_t HomeOf(int other) const {
-    return (static_cast<unsigned>(other) * 0x9e3779b9u >> 7) & (_entries.size() - 1);
-  }
+  struct Table {
+    std::size_t start = 0;
+    int size = 0;  ///< a power of two, or 0
+    int count = 0;
+
+    unsigned HomeOf(int other) const {
+      return static_cast<unsigned>(other) * 0x9e3779b9u >>
+             (32 - std::countr_zero(static_cast<unsigned>(size)));
+    }
+  };
+
   /// Where the entry with that part is, or would be.
-  std::size_t PlaceOf(int other) const {
-    std::size_t place = HomeOf(other);
-    while (_entries[place].other != other && _entries[place].other != Nobody)
-      place = (place + 1) & (_entries.size() - 1);
-    return place;
+  std::size_t PlaceOf(const Table& table, int other) const {
+    unsigned place = table.HomeOf(other);
+    while (_entries[table.start + place].other != other && _entries[table.start + place].other != Nobody)
+      place = (place + 1) & static_cast<unsigned>(table.size - 1);
+    return table.start + place;
+  }
+  void Enlarge(Table& table) {
+    const Table before = table;
+    table.size = std::max(2 * table.size, LeastSize);
+    if (std::vector<std::size_t>& unused = _unused[std::countr_zero(unsigned(table.size))]; unused.empty()) {
+      table.start = _entries.size();
+      _entries.resize(_entries.size() + table.size);
+    } else {
+      table.start = unused.back();
+      unused.pop_back();
+    }
+    for (std::size_t place = before.start; place < before.start + before.size; ++place)
+      if (const Entry entry = std::exchange(_entries[place], {}); entry.other != Nobody)
+        _entries[PlaceOf(table, entry.other)] = entry;
+    GiveBack(before);
+  }
+  void GiveBack(const Table& table) {
+    if (table.size > 0) _unused[std::countr_zero(unsigned(table.size))].push_back(table.start);
   }
 
-  std::vector<Entry> _entries;  ///< a power of two, of which a fourth at least is free
-  int _size = 0;
+  std::vector<Table> _tables;  ///< by part
+  std::vector<Entry> _entries;
+  std::array<std::vector<std::size_t>, 32>
+      _unused;  ///< where free tables begin, by the logarithm of their size
 };
 
 /// Unites parts along smooth sides, unless these parts meet along a crease.
@@ -121,24 +158,26 @@ class Uniter {
   /// The parts may have several triangles already, the first of which is their number. Sides inside a part do
   /// not count.
   Uniter(const Poly::DisjointSets& parts, const std::vector<FreeSide>& sides)
-      : _takers(parts.Size()), _parts(parts.Size()) {
+      : _takers(parts.Size()), _sizes(parts.Size()), _tables(parts.Size(), sides.size()) {
+    Poly::ReserveLarge(_borders, sides.size(), Poly::AllThreads);
+    Poly::ReserveLarge(_smoothSides, sides.size(), Poly::AllThreads);
     for (int t = 0; t < parts.Size(); ++t) {
       _takers[t] = parts.Find(t);
-      ++_parts[_takers[t]].nbTriangles;
+      ++_sizes[_takers[t]];
     }
     for (const FreeSide& side : sides) {
       const auto [low, high] = std::minmax({_takers[side.first], _takers[side.second]});
       if (low == high) continue;
       if (side.isSmooth) _smoothSides.push_back({1 - side.cosine, low, high});
       const Border added{side.length, side.length * std::acos(side.cosine)};
-      if (const auto* const known = _parts[low].borders.Find(high)) {
+      if (const auto* const known = _tables.Find(low, high)) {
         _borders[known->border] += added;
         continue;
       }
       const int border = static_cast<int>(_borders.size());
       _borders.push_back(added);
-      _parts[low].borders.Insert({high, border});
-      _parts[high].borders.Insert({low, border});
+      _tables.Insert(low, {high, border});
+      _tables.Insert(high, {low, border});
     }
   }
 
@@ -165,42 +204,35 @@ class Uniter {
     auto operator<=>(const Side&) const = default;
   };
 
-  struct Part {
-    BorderTable borders;
-    int nbTriangles = 0;
-  };
-
   /// Returns true if the triangles are in one part then.
   bool UniteIfSmooth(int a, int b) {
     a = Find(a), b = Find(b);
     if (a == b) return true;
-    const int nbTriangles = std::min(_parts[a].nbTriangles, _parts[b].nbTriangles);
-    if (const Border& between = _borders[_parts[a].borders.Find(b)->border];
-        between.turn > (nbTriangles < LeastFace ? LargestTurn : LargestTurnOfFaces) * between.length)
+    const double largestTurn = std::min(_sizes[a], _sizes[b]) < LeastFace ? LargestTurn : LargestTurnOfFaces;
+    if (const Border& between = _borders[_tables.Find(a, b)->border];
+        between.turn > largestTurn * between.length)
       return false;
-    if (_parts[a].borders.Size() < _parts[b].borders.Size()) std::swap(a, b);
-    Part &kept = _parts[a], gone = std::exchange(_parts[b], {});
+    if (_tables.GetCount(a) < _tables.GetCount(b)) std::swap(a, b);
     _takers[b] = a;
-    kept.nbTriangles += gone.nbTriangles;
-    kept.borders.Remove(b);
-    gone.borders.ForEach([&](const BorderTable::Entry& entry) {
+    _sizes[a] += _sizes[b];
+    _tables.TakeAll(b, [&](const BorderTables::Entry& entry) {
+      _tables.Remove(entry.other, b);
       if (entry.other == a) return;
-      BorderTable& beyond = _parts[entry.other].borders;
-      beyond.Remove(b);
-      if (const auto* const known = beyond.Find(a)) {
+      if (const auto* const known = _tables.Find(a, entry.other)) {
         _borders[known->border] += _borders[entry.border];
         return;
       }
-      beyond.Insert({a, entry.border});
-      kept.borders.Insert(entry);
+      _tables.Insert(entry.other, {a, entry.border});
+      _tables.Insert(a, entry);
     });
     return true;
   }
 
   std::vector<int> _takers;  ///< what each part went to, or itself
-  std::vector<Part> _parts;
+  std::vector<int> _sizes;   ///< in triangles
   std::vector<Side> _smoothSides;
   std::vector<Border> _borders;
+  BorderTables _tables;
 };
 
 }  // namespace
