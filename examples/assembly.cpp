@@ -12,6 +12,7 @@
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyInterfClashContactOper.h"
+#include "QORPolyPPPathSmoothing.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORZULOutput.h"
 
@@ -36,17 +37,20 @@ QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
   return box;
 }
 
-/// Two solvers race each other, with half of the cores each. Long strides anywhere untangle parts that have
-/// room; short ones that keep close to the obstacles thread a part through a narrow opening.
+/// Three solvers race each other, with a third of the cores each. Long strides anywhere untangle parts that
+/// have room; short ones that keep close to the obstacles thread a part through a narrow opening, and the
+/// tighter that is, the shorter they have to be.
 QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker,
                      const zul::SharedPtr<QORPolyPPDefinition>& problem, double roomSize, double seconds) {
-  const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
-  QORPolyPathPlanningSolver striding(checker), creeping(checker);
+  const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 3);
+  QORPolyPathPlanningSolver striding(checker), creeping(checker), crawling(checker);
   striding.SetRRTThread(nbThreads, 0);
   striding.SetSteeringDistance(0.2 * roomSize);
   creeping.SetRRTThread(0, nbThreads);
   creeping.SetSteeringDistance(0.3 * checker.GetSteeringDistance());
-  for (QORPolyPathPlanningSolver* solver : {&striding, &creeping}) {
+  crawling.SetRRTThread(0, nbThreads);
+  crawling.SetSteeringDistance(0.1 * checker.GetSteeringDistance());
+  for (QORPolyPathPlanningSolver* solver : {&striding, &creeping, &crawling}) {
     solver->SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
     Check(solver->SetProblemDefinition(problem), "setting the problem");
   }
@@ -54,7 +58,7 @@ QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker,
   if (result == S_OK) return *striding.GetResultingPath();
   const auto begin = std::chrono::steady_clock::now();
   do {
-    for (QORPolyPathPlanningSolver* solver : {&striding, &creeping}) {
+    for (QORPolyPathPlanningSolver* solver : {&striding, &creeping, &crawling}) {
       result = solver->RunMT(/*milliseconds=*/2);  // its threads go on meanwhile
       Check(result, "the search");
       if (result == S_OK) return *solver->GetResultingPath();
@@ -97,8 +101,9 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
     throw std::runtime_error("the part is not free at its goal");
   clash.DetectInclusion(false);
 
-  const QORPolyPPPath path =
+  QORPolyPPPath path =
       Search(checker, zul::MakeShared<QORPolyPPDefinition>(start, goal), room.GetDiagonal().Norm(), seconds);
+  Check(QORPolyPPPathSmoothing(checker).RunSmoothing(path), "shortening the way");
   std::vector<QORMathTransformation> placements;
   for (const auto& configuration : checker.InterpolatePath(path, true))
     placements.push_back(problem.Convert(*configuration));

@@ -29,18 +29,25 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningClashCallback {
 /// way, needs a `QORPolyInterfClashContactOper`.
 ///
 ///     QORPolyInterfClashOper clash;
-///     QORPolyAssemblyPathPlanning3D problem(scene, moving, 1, {});
+///     QORPolyAssemblyPathPlanning6D problem(scene, moving, QORPolyPPTopologicalSpaceSO3::Quaternion, 1, {});
 ///     problem.SetClashSolver(&clash);
 ///     for (const int axis : {1, 2, 3}) problem.SetLimits(axis, -100, 100);
-///     // From one placement to another, within a minute.
 ///     QORPolyPathPlanningSolver solver(problem.GetChecker());
 ///     solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);  // for narrow places
 ///     solver.SetProblemDefinition(
 ///         zul::MakeShared<QORPolyPPDefinition>(problem.Convert(start), problem.Convert(target)));
-///     HRESULT code = S_FALSE;
-///     for (int i = 0; i < 6 && code == S_FALSE; ++i) code = solver.RunMT(10000);
-///     if (code == S_OK)
+///     HRESULT code = solver.RunMT(10000);
+///     // A tight slot takes short steps that keep close to the obstacles: the tighter, the shorter.
+///     for (int round = 1; round <= 3 && code == S_FALSE; ++round) {
+///       solver.SetRRTThread(0, std::thread::hardware_concurrency());
+///       solver.SetSteeringDistance(0.3 * solver.GetSteeringDistance());
+///       solver.Reset();
+///       code = solver.RunMT(10000);
+///     }
+///     if (code == S_OK) {
+///       QORPolyPPPathSmoothing(problem.GetChecker()).RunSmoothing(*solver.GetResultingPath());
 ///       for (const auto& position : *solver.GetResultingPath()) use(problem.Convert(*position));
+///     }
 ///
 /// A placement is the position of the first object of the moving set; the others keep their place beside it.
 /// Rotations are about the centre of the part's box. The two sets must outlive the problem and its copies,

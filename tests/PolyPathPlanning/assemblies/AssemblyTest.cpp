@@ -656,6 +656,45 @@ TEST_F(Assembly, APegLeavesATightHoleAndEntersItAgain) {
     }
 }
 
+/// A panel lies above a plate and has to stand up to pass its slot.
+TEST_F(Assembly, ShortStepsThreadAPanelThroughASlot) {
+  constexpr QORMathVector Panel{2, 1, 0.2};
+  constexpr double Gap = 0.2, Low = -2.2, High = -1.8, Below = -4;
+  const double x = Panel.x + Gap, y = Panel.z + Gap;
+  const QORMathBox plate[] = {{{-9, -9, Low}, {-x, 9, High}},
+                              {{x, -9, Low}, {9, 9, High}},
+                              {{-x, -9, Low}, {x, -y, High}},
+                              {{-x, y, Low}, {x, 9, High}}};
+  QORPolyBodyBVHTreeSet slotted, panel;
+  for (int i = 0; i < 4; ++i)
+    slotted.AddPolyBody(i + 1, *test::MakeBody(test::Box(plate[i].GetLow(), plate[i].GetHigh())));
+  panel.AddPolyBody(7, *test::MakeBody(test::Box(QORMathPoint() - Panel, QORMathPoint() + Panel)));
+  QORPolyAssemblyPathPlanning6D problem(slotted, panel, SO3::Quaternion, 1, 0);
+  problem.SetClashSolver(&clash);
+  Limit(problem, 3);
+  QORPolyPathPlanningSolver solver(problem.GetChecker());
+  solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
+  solver.SetSteeringDistance(0.3 * solver.GetSteeringDistance());
+  ASSERT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
+                problem.Convert(Placement()), problem.Convert(Shift(0, 0, Below)))),
+            S_OK);
+  HRESULT code = S_FALSE;
+  for (int i = 0; i < 400 && code == S_FALSE; ++i) code = solver.RunStep();
+  ASSERT_EQ(code, S_OK);
+  QORPolyPPPath& way = *solver.GetResultingPath();
+  ASSERT_EQ(QORPolyPPPathSmoothing(problem.GetChecker()).RunSmoothing(way), S_OK);
+
+  double length = 0;
+  QORMathVector before;
+  for (const auto& configuration : problem.GetChecker().InterpolatePath(way, true)) {
+    const Placement placement = problem.Convert(*configuration);
+    for (const QORMathBox& piece : plate) ASSERT_LT(Depth(piece, Panel, placement), 1e-9);
+    length += (placement.GetVector() - before).Norm();
+    before = placement.GetVector();
+  }
+  EXPECT_LT(length, -1.5 * Below);
+}
+
 TEST_F(Assembly, ExtractionKeepsToItsConeAndTellsItsObservers) {
   struct Listener : QORPolyAssemblyPathExtractorObserver {
     Listener(std::string& log, char name) : log(log), name(name) {}
