@@ -186,6 +186,18 @@ TEST(HoleFilling, MissingFacesComeBackWhereTheRimsTellThem) {
     }
 }
 
+/// Lids over its ends would close it just as well, and fill it.
+TEST(HoleFilling, ABoreComesBackWhereItEndsInABentFace) {
+  Soup plate = BoredPlate();
+  plate.points[12].z += 1;  // a corner of the bore's upper rim
+  const auto mesh = MakeMesh(WithHole(
+      plate, [](const QORMathPoint& p) { return std::max(std::abs(p.x - 6), std::abs(p.y - 6)) <= 2; }));
+  QORPolyHoleFilling filling;
+  EXPECT_EQ(filling.RestoreMissingFaces(*mesh), S_OK);
+  EXPECT_EQ(filling.GetNbOpenSides(), 0);
+  EXPECT_NEAR(Volume(ToSoup(*mesh)), Volume(plate), 1e-9);
+}
+
 /// A second triangle on the same corners would close it, and enclose nothing.
 TEST(HoleFilling, ALooseTriangleStaysOpen) {
   const auto mesh = MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}});

@@ -67,7 +67,7 @@ class WallEnds {
     return centres;
   }
   static bool MayEndWall(const Hole& hole) {
-    return !hole.hasWall && hole.isFlat && hole.vertices.size() > 3;
+    return !hole.hasWall && hole.vertices.size() > 3;
   }
 
   const OpenSurface& _surface;
@@ -191,7 +191,8 @@ HRESULT CloseHoles(QORIPolyMesh& mesh, QORProgressCallback* progress, int& nbOpe
   QORPolyMeshCheckpoint checkpoint(mesh, false);
   const int nbVertices = mesh.GetMaxVertexIndex();
   PatchAdder adder(mesh);
-  AddWalls(surface, holes, adder);
+  // In a scan, holes lie where nothing was measured, and no bore leads from one to the next.
+  if (!surface.IsScan()) AddWalls(surface, holes, adder);
   for (const Hole& hole : holes) {
     Close(surface, hole, adder);
     if (!goesOn(50 + 50.0 * (&hole - holes.data() + 1) / std::ssize(holes))) return E_ABORT;
