@@ -31,6 +31,9 @@ HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& el
 HRESULT SetUpFirstPassDetector(const ContactCondition& pass, QORPolyOverlayContactDetector& detector);
 
 QORPolyOverlayTriangulatorN::Options GetTriangulatorOptions(const ContactCondition& pass);
+/// Returns the `flatness` of the triangulator for the first pass: 0 without a tolerance. Only the next search
+/// finds out whether triangles cross after that, so that the surface may hardly move.
+double GetFlatnessOfCut(const ContactCondition& pass);
 
 /// How many new tips a cut along the contacts may take, and how many points all later searches may find.
 /// Cuts that make more breed cuts, for minutes and into gigabytes, as where sheets lie close to each other

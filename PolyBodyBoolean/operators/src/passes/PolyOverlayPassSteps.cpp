@@ -217,9 +217,7 @@ Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
   options.SetFlagB(options.GetFlagA());
   if (!IsActive(pass, OverlayLevel::Decimation7)) return options;
   if (given.DoTolerant() && pass.passIndex == 0) {
-    // Only the next search finds out whether triangles cross after that, so that the surface may hardly move.
-    constexpr double ShareOfTolerance = 0.1;
-    options.flatness = GetFlatness(*pass.overlay, ShareOfTolerance * pass.overlayingTolerance);
+    options.flatness = GetFlatnessOfCut(pass);
     options.SetTolerance(pass.clusterPosition,
                          pass.overlayingTolerance * (IsActive(pass, OverlayLevel::Transitivity2Tol) ? 2 : 1),
                          true);
@@ -227,6 +225,11 @@ Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
     options.transferMode = Triangulator::NoTransfer;
   }
   return options;
+}
+
+double GetFlatnessOfCut(const ContactCondition& pass) {
+  constexpr double ShareOfTolerance = 0.1;
+  return GetFlatness(*pass.overlay, ShareOfTolerance * pass.overlayingTolerance);
 }
 
 unsigned GetNewTipLimit(const QORPolyBodyOverlay& overlay) {

@@ -265,6 +265,9 @@ HRESULT Builder::RegularizeAndMergeTips(bool isStalling) {
 }
 
 HRESULT Builder::Decimate() {
+  // These would go on following every edit, and no search comes after this.
+  _elements.DetachObserver();
+  _overlay.SetTipIndex(nullptr);
   // Flat faces that a file has rounded are flat within the tolerance.
   return RemoveNeedlessVertices(_overlay,
                                 std::max(GetResolutionOrDefault(MakeCondition()), _overlayingTolerance));

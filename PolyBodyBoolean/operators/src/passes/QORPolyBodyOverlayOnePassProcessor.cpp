@@ -47,6 +47,7 @@ QORPolyOverlayTriangulatorN::Options GetOnePassOptions(const ContactCondition& p
   } else {
     options.triangleContactMode = Triangulator::FirstIntersections;
     options.transferMode = Triangulator::TransferWithTipClusters;
+    options.flatness = GetFlatnessOfCut(pass);
     if (given.DoTolerant()) options.SetTolerance(pass.clusterPosition, 2 * pass.overlayingTolerance, false);
   }
   return options;

@@ -101,6 +101,7 @@ class TipRemover {
   void FindNodes() {
     const TipBarMap* const bars = _overlay.GetTipBarMap();
     if (!bars) return;
+    _nodes.reserve(_overlay.GetNbImplicitTips());
     for (QORPolyOverlayTip* tip : _overlay.Tips()) {
       QORPolyOverlayTip* const mate = IsInsideFace(tip) ? FindOnlyMate(tip) : nullptr;
       if (!mate || !IsInsideFace(mate) || tip->GetOperand()->index >= mate->GetOperand()->index ||
