@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 
 #include "BooleanJudge.h"
@@ -14,6 +15,7 @@
 #include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyCopier.h"
 #include "QORPolyBodyEdits.h"
+#include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolySubMesh.h"
 #include "QORPolySurfaceVertexLine.h"
@@ -112,6 +114,41 @@ TEST_P(BooleanOperands, WithSeams) {
   for (int round = 0; round < Cases(20); ++round) {
     const QORMathTransformation placement = RandomMotion(random);
     EXPECT_TRUE(Judge(*a, *b, &placement)) << round;
+  }
+}
+
+/// A label goes once around a cylinder whose top alone is cut. Whatever is left of the label is not mirrored.
+TEST(BooleanOfTextures, NoLabelRunsBackwards) {
+  const Soup cylinder = Exploded(Prism(RegularPolygon(24, 10), 0, 5));
+  const auto mesh = MakeMesh(cylinder);
+  mesh->AddVertexTextureCoordLayer();
+  const auto getTurn = [](const QORMathPoint& p) { return std::atan2(p.y, p.x); };
+  for (std::size_t t = 0; t < cylinder.triangles.size(); ++t) {
+    const QORMathPoint &a = cylinder.Corner(t, 0), &b = cylinder.Corner(t, 1), &c = cylinder.Corner(t, 2);
+    const double middle = getTurn(a + b + c);
+    for (int i = 0; i < 3; ++i) {
+      const QORMathPoint& p = cylinder.Corner(t, i);
+      const double turn = middle + std::remainder(getTurn(p) - middle, 2 * std::numbers::pi);
+      mesh->GetVertexTextureCoordLayer()->Set(cylinder.triangles[t][i] + 1, QORMathPoint2D(turn, p.z));
+    }
+  }
+  const BodyPtr labelled = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*mesh);
+  QORPolyBody* made = nullptr;
+  ASSERT_EQ(QORPolyBodyBoolean().Run(*labelled, nullptr, *MakeSolid(Box({-1, -1, 3}, {2, 2, 8})), nullptr,
+                                     QORPolyBoolean::eBooleanSubtraction, made),
+            S_OK);
+  const BodyPtr result = BodyPtr::Attach(made);
+  for (const QORPolyFace* const face : result->GetFaces()) {
+    const auto textures = face->GetMesh()->GetVertexTextureCoordLayer();
+    const Soup soup = ToSoup(*face->GetMesh());
+    for (const auto& corners : soup.triangles) {
+      if (!textures || soup.points[corners[0]].z + soup.points[corners[1]].z == 2 * soup.points[corners[2]].z)
+        continue;
+      QORMathPoint2D pairs[3];
+      for (int i = 0; i < 3; ++i) textures->Get(corners[i] + 1, pairs[i]);
+      const auto [least, most] = std::minmax({pairs[0].x, pairs[1].x, pairs[2].x});
+      EXPECT_LT(most - least, 1);
+    }
   }
 }
 

@@ -95,6 +95,9 @@ HRESULT WeldLines(QORPolyBody& body, QORPolyFace& face, QORPolyEdge& edge, const
 HRESULT WeldFace(QORPolyBody& body, QORPolyFace& face, const Images& images) {
   HRESULT result = Poly::SubstituteWithEditableGeometry(body, face);
   if (FAILED(result)) return result;
+  // A label that goes once around a tube would run backwards beside the seam.
+  if (const auto textures = face.GetMesh()->GetVertexTextureCoordLayer())
+    face.GetMesh()->RemoveLayer(textures.get());
   result = WeldTriangles(*face.GetMesh(), images);
   const std::vector<QORPolyEdge*> edges(face.GetEdges().begin(), face.GetEdges().end());
   for (QORPolyEdge* const edge : edges) result = FirstFailure(result, WeldLines(body, face, *edge, images));
