@@ -42,6 +42,9 @@ struct BooleanAttempt {
   bool hasThinOperand = false;
   /// For a combine, which takes any number of operands and always gives volumes. Only without an overlay.
   bool isCombine = false;
+  /// The second operand may be a sheet that parts the first one: what lies behind it is the intersection, and
+  /// what it looks at is the subtraction. Only without an overlay.
+  bool isSplit = false;
 
   bool IsOnExactPoints() const { return way == BetweenOperands || way == OnExactPoints; }
 };

@@ -64,9 +64,9 @@ bool IsClosed(const QORPolyBody& body) {
   return joined.IsBalanced();
 }
 
-/// Returns true if nothing of the body is lost where only its triangles and their faces are known. Edges
-/// within a face are, and tangents of edges.
-bool IsPlainSolid(const QORPolyBody& body) {
+/// Returns true if the body has cells of this kind alone, of which nothing is lost where only their triangles
+/// and faces are known. Edges within a face are, and tangents of edges.
+bool IsPlain(const QORPolyBody& body, unsigned kind) {
   const auto isPlain = [](const QORPolyEdge* edge) {
     const std::span<const QORPolyEdge::Use> uses = edge->GetUses();
     return (uses.size() != 1 || uses[0].side != Poly::BothSidesOrbit) &&
@@ -74,8 +74,12 @@ bool IsPlainSolid(const QORPolyBody& body) {
              return use.curve->GetVertexTangentLayer() != nullptr;
            });
   };
-  return (QORPolyOverlayOperand::ComputeDimensions(body) & ~QORPolyOverlayOperand::Solids) == 0 &&
-         !HasTexture(body) && std::ranges::all_of(body.GetEdges(), isPlain) && IsClosed(body);
+  return (QORPolyOverlayOperand::ComputeDimensions(body) & ~kind) == 0 && !HasTexture(body) &&
+         std::ranges::all_of(body.GetEdges(), isPlain);
+}
+
+bool IsSheet(const QORPolyBody& body) {
+  return QORPolyOverlayOperand::ComputeDimensions(body) == QORPolyOverlayOperand::FreeFaces;
 }
 
 /// Returns how much the coordinates of the operands are rounded, as far as it is to be expected. That is
@@ -214,6 +218,10 @@ HRESULT QORPolyBodyBooleanImpl::Make(Attempt attempt, QORPolyBodyBooleanObserver
   return Cut();
 }
 
+bool QORPolyBodyBooleanImpl::IsPartingSheet(const QORPolyBodyOperandInfo& operand) const {
+  return _reports.back().attempt.isSplit && &operand == &_operands[1] && IsSheet(*operand.body);
+}
+
 bool QORPolyBodyBooleanImpl::CanDoWithoutOverlay() const {
   const bool isInReach =
       _reports.front().rounding < QORMathInfinite * QORGetDefaultTolerance().GetRelativeFactor();
@@ -222,7 +230,9 @@ bool QORPolyBodyBooleanImpl::CanDoWithoutOverlay() const {
   return isInReach && tags.size() == _operands.size() &&
          std::ranges::all_of(_operands, [&](const QORPolyBodyOperandInfo& operand) {
            return (_options.AcceptNonManifoldElement() || Poly::IsValid(*operand.body) == S_OK) &&
-                  IsPlainSolid(*operand.body);
+                  (IsPartingSheet(operand)
+                       ? IsPlain(*operand.body, QORPolyOverlayOperand::FreeFaces)
+                       : IsPlain(*operand.body, QORPolyOverlayOperand::Solids) && IsClosed(*operand.body));
          });
 }
 
@@ -345,6 +355,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildWithoutOverlay(QORPolyBody*& result, QORPol
   boolean.ReplaceOverlay(
       attempt.isCombine || _options.IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid),
       attempt.isBeforeExactPoints);
+  boolean.SetSecondIsSheet(IsPartingSheet(_operands[1]));
   boolean.SetProgressCallback(GetProgressOfAttempt().get());
   std::optional<Poly::ThreadLimit> limit;
   if (_options.DoDisableMultithreading()) limit.emplace(1);

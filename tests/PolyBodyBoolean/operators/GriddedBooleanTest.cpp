@@ -85,6 +85,27 @@ TEST(GriddedBoolean, UntouchedFacesAreCopiedAndACutFaceFallsIntoPieces) {
   EXPECT_NEAR(VolumeOf(slot), 56, 1e-12);
 }
 
+TEST(GriddedBoolean, ASheetPartsASolidOnlyWhereItCutsRightThrough) {
+  const Body block = BoxBody({0, 0, 0}, {4, 4, 4});
+  const struct {
+    double size, height;     // of the sheet
+    double behind, inFront;  // -1 for a failure
+  } cases[] = {{9, 1, 16, 48}, {2, 1, -1, -1}, {9, 5, -1, -1}};
+  for (const auto& [size, height, behind, inFront] : cases) {
+    const Body sheet = test::MakeSheet(test::Square(size, height));
+    QORPolyBodyGriddedBoolean boolean(*block, nullptr, *sheet, nullptr);
+    boolean.SetSecondIsSheet(true);
+    for (const auto& [operation, volume] :
+         {std::pair(test::Intersection, behind), {test::Subtraction, inFront}}) {
+      QORPolyBody* side = nullptr;
+      EXPECT_EQ(boolean.Run(operation, side, nullptr), volume < 0 ? E_FAIL : S_OK) << size << ' ' << height;
+      if (const Body result = Body::Attach(side)) {
+        EXPECT_NEAR(VolumeOf(result), volume, 1e-12);
+      }
+    }
+  }
+}
+
 /// Each operand has two volumes, and some are inside out.
 TEST(GriddedBoolean, VolumesOfAUnionNameAllThatTheyHold) {
   struct : QORPolyBodyNaryObserver {

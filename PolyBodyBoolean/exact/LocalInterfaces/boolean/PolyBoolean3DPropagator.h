@@ -29,7 +29,10 @@ class Propagator {
 
   /// How often each operand encloses each region. Throws E_FAIL when an operand is not closed: then its
   /// surfaces do not tell inside from outside.
-  std::vector<WindingPair> PropagateWinding() const;
+  /// `ignoresSecond`: the second one may be open, and encloses nothing.
+  std::vector<WindingPair> PropagateWinding(bool ignoresSecond = false) const;
+  /// How often a patch belongs to the surface of each operand.
+  WindingPair GetMultiplicity(int patch) const;
 
  private:
   void PropagateSideAroundEdges(DisjointSets& sides) const;

@@ -57,6 +57,35 @@ std::optional<Boundary> Classify(const QORPolyMeshArrangement& arrangement, Wind
   return ApplyClassification(arrangement, propagator, isInside, mode);
 }
 
+/// Returns, by region, whether it belongs to a solid and lies on this side of a sheet.
+std::vector<bool> ChooseSide(const Propagator& propagator, bool inFront) {
+  struct Touch {
+    bool inFront = false, behind = false;  ///< the sheet, where it bounds the region
+  };
+  const std::vector<WindingPair> windings = propagator.PropagateWinding(/*ignoresSecond=*/true);
+  std::vector<Touch> touches(windings.size());
+  for (int patch = 0; patch < propagator.GetNbPatches(); ++patch) {
+    const int jump = propagator.GetMultiplicity(patch).second;
+    if (jump == 0) continue;
+    touches[propagator.InFrontOf(patch)].inFront |= jump > 0;
+    touches[propagator.InFrontOf(patch)].behind |= jump < 0;
+    touches[propagator.Behind(patch)].inFront |= jump < 0;
+    touches[propagator.Behind(patch)].behind |= jump > 0;
+  }
+  std::vector<bool> isInside(windings.size());
+  bool isCut = false;
+  for (std::size_t region = 0; region < windings.size(); ++region) {
+    if (windings[region].first == 0) continue;
+    const Touch& touch = touches[region];
+    // Where the sheet ends in the solid, the same region lies on its two sides.
+    if (windings[region].first != 1 || (touch.inFront && touch.behind)) ThrowExceptionHR(E_FAIL);
+    isInside[region] = inFront ? !touch.behind : !touch.inFront;
+    isCut |= touch.inFront || touch.behind;
+  }
+  if (!isCut) ThrowExceptionHR(E_FAIL);
+  return isInside;
+}
+
 /// Gives the shells of each operand that are inside out the opposite multiplicities. Returns false if there
 /// are none.
 bool TurnShellsOutwards(MeshArrangement::MeshAccess& triangles) {
@@ -137,13 +166,26 @@ void Pipeline::Combine(WindingRule& rule, const Finish& finish) {
       arrangement = std::make_unique<QORPolyMeshArrangement>(std::move(triangles), _mode, _timing);
     boundary = Classify(*arrangement, rule, true, _mode);
   }
-  arrangement->DropTree();
-  Round(*boundary, *arrangement);
+  Write(*boundary, *arrangement, finish);
+}
 
-  MeshWriter writer(_operands, *arrangement, *boundary);
+void Pipeline::Split(bool inFront, const Finish& finish) {
+  QORPolyMeshArrangement arrangement(_operands.TakeTriangles(), _mode, _timing);
+  const StageTimer timer("Boolean3D::Split", _timing);
+  _operands.RememberApart(arrangement);
+  const Propagator propagator(arrangement, _mode);
+  Boundary boundary = ApplyClassification(arrangement, propagator, ChooseSide(propagator, inFront), _mode);
+  Write(boundary, arrangement, finish);
+}
+
+void Pipeline::Write(Boundary& boundary, QORPolyMeshArrangement& arrangement, const Finish& finish) const {
+  arrangement.DropTree();
+  Round(boundary, arrangement);
+
+  MeshWriter writer(_operands, arrangement, boundary);
   writer.WriteTriangles();
   writer.RememberApart(_mode);
-  finish(*boundary, *arrangement, writer);
+  finish(boundary, arrangement, writer);
 }
 
 void Pipeline::KeepEnvelope(zul::SharedPtr<QORPolyBody>* result) {

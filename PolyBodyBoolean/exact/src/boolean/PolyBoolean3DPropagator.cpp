@@ -93,7 +93,11 @@ void Propagator::PropagateSideAlongRays(DisjointSets& sides, ThreadMode mode) co
     if (!isGrounded(UpperSide(seed))) descend(seed, isGrounded);
 }
 
-std::vector<WindingPair> Propagator::PropagateWinding() const {
+WindingPair Propagator::GetMultiplicity(int patch) const {
+  return _arrangement.GetPiece(_neighbours.firstPieces[patch]).multiplicity;
+}
+
+std::vector<WindingPair> Propagator::PropagateWinding(bool ignoresSecond) const {
   // The sides that look into each region, as a list.
   std::vector<int> first(_nbRegions, -1), next(_regions.size());
   for (int side = 0; side < ExteriorSide(); ++side) next[side] = std::exchange(first[_regions[side]], side);
@@ -108,7 +112,8 @@ std::vector<WindingPair> Propagator::PropagateWinding() const {
       left.pop_back();
       for (int side = first[region]; side >= 0; side = next[side]) {
         const int patch = side / 2, beyond = _regions[side ^ 1];
-        const WindingPair step = _arrangement.GetPiece(_neighbours.firstPieces[patch]).multiplicity;
+        WindingPair step = GetMultiplicity(patch);
+        if (ignoresSecond) step.second = 0;
         const WindingPair winding = windings[region] + step * (side == FrontSide(patch) ? 1 : -1);
         if (!std::exchange(isReached[beyond], true)) {
           windings[beyond] = winding;

@@ -13,6 +13,7 @@
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayMateSides.h"
 #include "PolyOverlayNonManifoldElements.h"
+#include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlaySplitOperationList.h"
 #include "PolyOverlaySplitSides.h"
 #include "PolyOverlayStageRuns.h"
@@ -56,13 +57,54 @@ void QORPolyBodySplitterImpl::DropOverlay() {
 
 HRESULT QORPolyBodySplitterImpl::Run(int toolTag) {
   DropOverlay();
+  _boolean.reset();
+  _readyResults.clear();
   if (operands.size() != 2) return E_FAIL;
   _split = operands[0].tag == toolTag ? 1 : 0;
   _isCutByRules = false;
   _cellsToDivide.Reset();
   _debug = NewDebugContext(_options);
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eSplitter);
+  const HRESULT code = RunWithoutOverlay();
+  return SUCCEEDED(code) || code == E_ABORT ? code : RunOverlay();
+}
 
+HRESULT QORPolyBodySplitterImpl::RunWithoutOverlay() {
+  const QORPolyBodyOperandInfo &split = operands[_split], &tool = operands[1 - _split];
+  const QORPolyBodyBooleanOptions options(_options);
+  BooleanAttempt attempt = *PlanAttempt(options, {});
+  // Its results stand in the frame of its first operand, which is the one that is split.
+  const bool isInFrame = _split == 0 || !TransformationsDiffer(split.transformation, tool.transformation);
+  if (attempt.way != BooleanAttempt::WithoutOverlay || isToDivide || !KeepsUntouched() || !isInFrame)
+    return E_FAIL;
+  attempt.isSplit = true;
+  _boolean = std::make_unique<QORPolyBodyBooleanImpl>(&options);
+  for (const QORPolyBodyOperandInfo& operand : {split, tool})
+    _boolean->AddOperand(*operand.body, operand.transformation, operand.tag);
+  HRESULT code = _boolean->Make(std::move(attempt));
+  for (const int side : {Splitter::eLHS, Splitter::eRHS})
+    if (SUCCEEDED(code)) code = BuildWithoutOverlay(_readyResults[side], nullptr, side);
+  if (FAILED(code)) {
+    _boolean.reset();
+    _readyResults.clear();
+  }
+  return code;
+}
+
+HRESULT QORPolyBodySplitterImpl::BuildWithoutOverlay(zul::SharedPtr<QORPolyBody>& result,
+                                                     QORPolyBodyNaryObserver* observer, int side) const {
+  // The callback hears no progress.
+  const auto question = zul::MakeShared<QORProgressCallback>(progress.get(), 0, 0);
+  _boolean->SetProgressCallback(progress ? question.get() : nullptr);
+  QORPolyBody* built = nullptr;
+  const HRESULT code = _boolean->GetResult(
+      built, observer,
+      side == Splitter::eLHS ? QORPolyBoolean::eBooleanIntersection : QORPolyBoolean::eBooleanSubtraction);
+  result = zul::SharedPtr<QORPolyBody>::Attach(built);
+  return code;
+}
+
+HRESULT QORPolyBodySplitterImpl::RunOverlay() {
   const bool toolIsWire = QORPolyIsWireBody(*operands[1 - _split].body) == S_OK;
   if (toolIsWire && (QORPolyIsSkinBody(*operands[_split].body) != S_OK || !_options.DoTolerant()))
     return S_FALSE;
@@ -171,6 +213,17 @@ HRESULT QORPolyBodySplitterImpl::GetResult(QORPolyBody*& result, Splitter::Statu
   result = nullptr;
   if (_debug) _debug->TraceGetResult(QORPolyOverlayDebug::eSplitter, side);
   if (side != Splitter::eLHS && side != Splitter::eRHS && side != Splitter::eBothSides) return E_FAIL;
+  if (_boolean && side != Splitter::eBothSides) {
+    const auto ready = _readyResults.extract(side);
+    zul::SharedPtr<QORPolyBody> built = ready ? ready.mapped() : nullptr;
+    if (!ready || observer)
+      if (const HRESULT code = BuildWithoutOverlay(built, observer, side); FAILED(code)) return code;
+    status = built ? Splitter::eFine : Splitter::eEmptyResult;
+    result = built.Detach();
+    return result ? S_OK : S_FALSE;
+  }
+  if (_boolean && !_overlay)
+    if (const HRESULT code = RunOverlay(); FAILED(code)) return code;
   if (!_overlay) return S_FALSE;
   const HRESULT code = Poly::RunStoppably(
       progress.get(), [&](QORProgressCallback*) { return Build(result, status, observer, side); });

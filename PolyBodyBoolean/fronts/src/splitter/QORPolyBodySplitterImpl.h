@@ -1,14 +1,18 @@
 #pragma once
 
+#include <map>
 #include <memory>
 
 #include "PolyOverlayCellsToDivide.h"
 #include "PolyOverlayHeldOperands.h"
+#include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodySplitter.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORProgressCallback.h"
 
 /// Overlays the two operands of a `QORPolyBodySplitter`, and chooses how each result is built from that.
+/// Plain solids that are split without a tolerance need no overlay until both sides are asked for in one
+/// body.
 class QORPolyBodySplitterImpl {
  public:
   ~QORPolyBodySplitterImpl() { DropOverlay(); }
@@ -24,6 +28,12 @@ class QORPolyBodySplitterImpl {
 
  private:
   void DropOverlay();
+  /// Prepares the results of both sides as a boolean of two bodies would begin. After a failure, only an
+  /// overlay will do.
+  HRESULT RunWithoutOverlay();
+  HRESULT BuildWithoutOverlay(zul::SharedPtr<QORPolyBody>& result, QORPolyBodyNaryObserver* observer,
+                              int side) const;
+  HRESULT RunOverlay();
   void ApplyDimensionDefault();
   bool TakesPasses() const;
   bool KeepsUntouched() const { return _options.GetMode() == QORPolyBodySplitter::Options::eKeepUntouched; }
@@ -43,9 +53,11 @@ class QORPolyBodySplitterImpl {
                            QORPolyBodyNaryObserver* observer, int side);
 
   QORPolyBodySplitter::Options _options;
-  std::unique_ptr<QORPolyOverlayDebug> _debug;   ///< that of the last run; null unless somebody watches
-  std::shared_ptr<QORPolyBodyOverlay> _overlay;  ///< null unless the last run has succeeded
-  int _split = 0;                                ///< the index of the operand that is split
+  std::unique_ptr<QORPolyOverlayDebug> _debug;       ///< that of the last run; null unless somebody watches
+  std::shared_ptr<QORPolyBodyOverlay> _overlay;      ///< null unless the last run has made one
+  std::unique_ptr<QORPolyBodyBooleanImpl> _boolean;  ///< null unless it can do without one
+  std::map<int, zul::SharedPtr<QORPolyBody>> _readyResults;  ///< of `_boolean`, by side, to be given out once
+  int _split = 0;                                            ///< the index of the operand that is split
   bool _isWithinRounding = false;
   bool _isCutByRules = false;  ///< the tolerant splitter operator has run on the overlay
   PolyOverlay::CellsToDivide _cellsToDivide;

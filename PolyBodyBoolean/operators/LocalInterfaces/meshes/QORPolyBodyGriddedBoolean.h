@@ -40,6 +40,9 @@ class QORPolyBodyGriddedBoolean {
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   /// The listener is not owned and may be null.
   void SetFaceSplitListener(FaceSplitListener* listener) { _listener = listener; }
+  /// The second operand is a sheet, which parts the first one: see `Boolean3D::Pipeline::Split`. What lies
+  /// behind it is the intersection, and what it looks at is the subtraction.
+  void SetSecondIsSheet(bool isSheet) { _secondIsSheet = isSheet; }
   /// Makes results like those of an overlay: with volumes if told so, and without a body where nothing is
   /// left. What is not closed is refused. An observer also hears of vertices and triangles, and from which
   /// cells all edges come.
@@ -58,7 +61,7 @@ class QORPolyBodyGriddedBoolean {
                                       QORProgressCallback* progress) const;
 
   std::vector<QORPolyBodyOperandInfo> _operands;
-  bool _replacesOverlay = false, _withVolumes = false, _refusesDoubt = false;
+  bool _replacesOverlay = false, _withVolumes = false, _refusesDoubt = false, _secondIsSheet = false;
   FaceSplitListener* _listener = nullptr;
   zul::SharedPtr<QORProgressCallback> _progress;
 };

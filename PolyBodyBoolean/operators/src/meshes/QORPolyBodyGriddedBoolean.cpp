@@ -398,20 +398,23 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
   std::vector<int> sides;
   std::optional<MeetingTriangles> bars;
   Pipeline pipeline(operands, 0.0, Poly::AllThreads);
-  pipeline.Combine(
-      *(areMany ? Pipeline::NewUnionOfManyRule() : Pipeline::NewRule(operation)),
-      [&](const Boundary& boundary, const QORPolyMeshArrangement& arrangement, const MeshWriter& writer) {
-        sides = SortTriangles(boundary, arrangement, writer.GetTriangleNumbers(),
-                              operands.ListCopiedTriangles(arrangement.GetTriangles().Size()), isMirrored,
-                              records);
-        records.shells = boundary.shells;
-        records.parts = boundary.parts;
-        bars.emplace(records);
-        if (_replacesOverlay && !IsClosed(records, *bars)) Poly::ThrowExceptionHR(E_FAIL);
-        if (_refusesDoubt && (HaveFlatFacesCutEachOther(boundary, arrangement) || HasFilm(records, *bars)))
-          Poly::ThrowExceptionHR(E_FAIL);
-        if (_refusesDoubt && LosesOrigins(records, boundary, arrangement)) Poly::ThrowExceptionHR(E_NOTIMPL);
-      });
+  const auto finish = [&](const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
+                          const MeshWriter& writer) {
+    sides =
+        SortTriangles(boundary, arrangement, writer.GetTriangleNumbers(),
+                      operands.ListCopiedTriangles(arrangement.GetTriangles().Size()), isMirrored, records);
+    records.shells = boundary.shells;
+    records.parts = boundary.parts;
+    bars.emplace(records);
+    if (_replacesOverlay && !IsClosed(records, *bars)) Poly::ThrowExceptionHR(E_FAIL);
+    if (_refusesDoubt && (HaveFlatFacesCutEachOther(boundary, arrangement) || HasFilm(records, *bars)))
+      Poly::ThrowExceptionHR(E_FAIL);
+    if (_refusesDoubt && LosesOrigins(records, boundary, arrangement)) Poly::ThrowExceptionHR(E_NOTIMPL);
+  };
+  if (_secondIsSheet)
+    pipeline.Split(/*inFront=*/operation == QORPolyBoolean::eBooleanSubtraction, finish);
+  else
+    pipeline.Combine(*(areMany ? Pipeline::NewUnionOfManyRule() : Pipeline::NewRule(operation)), finish);
   report(80);
 
   begin();
