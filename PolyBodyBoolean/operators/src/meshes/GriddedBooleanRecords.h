@@ -1,6 +1,6 @@
 #pragma once
 
-#include <ranges>
+#include <numeric>
 #include <span>
 #include <vector>
 
@@ -46,7 +46,12 @@ struct Records {
   std::vector<Boolean3D::Boundary::Shell> shells;
   std::vector<Boolean3D::Boundary::Part> parts;
 
-  auto ListOperands() const { return std::views::iota(0, static_cast<int>(operands.size())); }
+  /// Returns their numbers.
+  std::vector<int> ListOperands() const {
+    std::vector<int> numbers(operands.size());
+    std::iota(numbers.begin(), numbers.end(), 0);
+    return numbers;
+  }
   int GetRecord(int operand, const QORPolyFace& face) const {
     return firstFaces[operand] + face.GetIndex() - 1;
   }

@@ -202,7 +202,7 @@ bool HaveFlatFacesCutEachOther(const Boolean3D::Boundary& boundary,
   for (const Boolean3D::Boundary::Triangle& triangle : boundary.triangles)
     if (!arrangement.IsWhole(arrangement.GetPiece(triangle.piece))) pieces.push_back(triangle.piece);
   std::ranges::sort(pieces);
-  pieces.erase(std::ranges::unique(pieces).begin(), pieces.end());
+  pieces.erase(std::unique(pieces.begin(), pieces.end()), pieces.end());
   std::vector<Side> sides;
   for (const int number : pieces) {
     const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(number);
