@@ -39,6 +39,10 @@ namespace {
 constexpr int Skin = 2, Solid = 3;
 /// The solid lacks nothing, but has vertices that are closer together than the resolution.
 constexpr HRESULT HasCloseVertices = 2;
+/// The solid lacks nothing, but a sheet beside or on it is missing.
+constexpr HRESULT LacksSheet = 3;
+
+bool HasWholeSolid(HRESULT code) { return code == S_OK || code == LacksSheet; }
 
 double RaiseToResolution(double tolerance, const QORPolyBodyOverlayOptions& options) {
   return tolerance == 0 ? 0 : std::max(GetResolution(options), tolerance);
@@ -185,6 +189,7 @@ class QORPolyBodyRepair::Impl {
 
     QORPolyBodyNaryObserverConcatenator* const steps = origins ? &*origins : nullptr;
     HRESULT code = _closesSolids ? MakeHull(operand, steps) : RunAttempts(operand, steps);
+    if (code == LacksSheet) code = S_FALSE;
     if (code != E_ABORT && Poly::HWO::ReportDone(progress.get()) == E_ABORT) code = E_ABORT;
     if (FAILED(code)) result.Reset();
     if (origins && result) origins->Result(result.get(), operand.transformation);
@@ -299,8 +304,8 @@ class QORPolyBodyRepair::Impl {
     if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
       return failure;
     const double width = RoundingOfFiles * box.GetDiagonal().Norm();
-    if (code == E_ABORT || (code == S_OK && !MeetsItself(*result, width))) return code;
-    if (code == S_OK) Tell("that body crosses itself, or its solids nearly touch");
+    if (code == E_ABORT || (HasWholeSolid(code) && !MeetsItself(*result, width))) return code;
+    if (HasWholeSolid(code)) Tell("that body crosses itself, or its solids nearly touch");
     const auto given = std::exchange(result, nullptr);
     way.options.SetContactMode(HealingOptions::ContactIterativeConvergence);
     way.options.SetOverlayingTolerance(width);
@@ -310,7 +315,8 @@ class QORPolyBodyRepair::Impl {
     if (code == S_OK) way.widestFin = std::numeric_limits<double>::infinity();
     const HRESULT next = Attempt(way, operand, origins);
     if (next == E_ABORT || FAILED(code)) return next;
-    if (next == S_OK && (code != S_OK || !HaveOtherVolumes(*given, *result, width))) return next;
+    if (HasWholeSolid(next) && (!HasWholeSolid(code) || !HaveOtherVolumes(*given, *result, width)))
+      return next;
     Tell("the body before that is taken, since this one is no better");
     result = given;
     return code;
@@ -319,7 +325,7 @@ class QORPolyBodyRepair::Impl {
   /// For solids with holes: gaps within the tolerance are sewn, then holes get lids.
   HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
     const HRESULT code = SewAndFill(operand, _contactTolerance, origins);
-    if (FAILED(code) || code == S_OK) return code;
+    if (FAILED(code) || HasWholeSolid(code)) return code;
     // Where pieces lie apart, each has got lids of its own: the loose sides of a box become thin plates. They
     // are one part if it takes shape when wider gaps are sewn.
     constexpr double WidestGap = 0.005;  // as a share of the size
@@ -331,7 +337,7 @@ class QORPolyBodyRepair::Impl {
     const auto lacking = std::exchange(result, nullptr);
     const HRESULT whole = SewAndFill(operand, width, nullptr);
     if (whole == E_ABORT) return whole;
-    if (whole == S_OK && HaveOtherVolumes(*lacking, *result, width)) {
+    if (HasWholeSolid(whole) && HaveOtherVolumes(*lacking, *result, width)) {
       Tell("they are, so that the tolerance is too small for the gaps");
       return E_FAIL;
     }
@@ -363,7 +369,8 @@ class QORPolyBodyRepair::Impl {
     return HealWithinRounding(Attempt(way, closed, origins), way, closed, origins);
   }
 
-  /// S_FALSE also if a sheet is dropped that is wider than a fin, or one is kept that may be a solid.
+  /// `LacksSheet` if a sheet is dropped that is wider than a fin, S_FALSE also if one is kept that may be a
+  /// solid.
   HRESULT Attempt(const Way& way, const QORPolyBodyOperandInfo& operand,
                   QORPolyBodyNaryObserverConcatenator* origins) {
     const HealingOptions& options = way.options;
@@ -380,7 +387,10 @@ class QORPolyBodyRepair::Impl {
     if (code == S_FALSE) outcome = "its body may lack a part";
     if (code == S_OK && isChecked) {
       code = Poly::HWO::CheckLosses(*healing.GetOverlay(), options.DoKeepExternal(Skin), way.widestFin);
-      if (code == S_FALSE) outcome = "its body lacks a sheet";
+      if (code == S_FALSE) {
+        code = LacksSheet;
+        outcome = "its body lacks a sheet";
+      }
     }
     const HRESULT healed = code;
     QORPolyBody* made = nullptr;
@@ -400,14 +410,16 @@ class QORPolyBodyRepair::Impl {
         outcome = FAILED(sheets) ? "refused, as most of its body is open"
                                  : "a sheet of its body may be a solid with a hole";
       if (FAILED(sheets)) return end(sheets);
-      if (code == S_OK) code = sheets;
+      if (sheets != S_OK) code = sheets;
     }
     const HRESULT lacks = isChecked ? CheckReady(*body, options.GetGMTolerance() ? *options.GetGMTolerance()
                                                                                  : QORGetDefaultTolerance())
                                     : S_OK;
-    if (lacks == HasCloseVertices && way.accept == Accept::CloseVertices && code == S_OK) {
-      outcome = "its body is sound but for vertices that are very close together";
-      code = lacks;
+    if (lacks == HasCloseVertices && way.accept == Accept::CloseVertices && HasWholeSolid(code)) {
+      if (code == S_OK) {
+        outcome = "its body is sound but for vertices that are very close together";
+        code = lacks;
+      }
     } else if (lacks != S_OK) {
       outcome = lacks == HasCloseVertices ? "refused, as its body has vertices that are very close together"
                                           : "refused, as its body is open, crosses itself or is not sound";
