@@ -86,6 +86,8 @@ class QORPolyBodyOverlayIterativeBuilder {
   HRESULT GetTTContacts(std::size_t most);
   HRESULT ProcessContacts(unsigned newTipLimit);
   HRESULT Regularize();
+  /// Has the points on the corners of these triangles completed once more.
+  void RecallPoints(const PolyOverlay::KeySet<PolyOverlay::Triangle>& changed);
   HRESULT RegularizeAndMergeTips(bool isStalling);
   HRESULT Decimate();
 

@@ -273,9 +273,7 @@ HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::Element
 
 void ForgetSettledPoints(const ContactCondition& pass, const Poly::Overlay::ElementsList& elements,
                          Poly::Overlay::ElementsList& allElements) {
-  // A tolerant run changes the triangles around these points once more.
-  if (pass.overlayingTolerance == 0 && WorksOnAddedPoints(pass, elements))
-    allElements.ForgetAddedPoints(elements);
+  if (WorksOnAddedPoints(pass, elements)) allElements.ForgetAddedPoints(elements);
 }
 
 void ResetPointPositions(QORPolyBodyOverlay& overlay) {

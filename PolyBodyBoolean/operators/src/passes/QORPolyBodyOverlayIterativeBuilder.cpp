@@ -9,6 +9,7 @@
 #include "PolyOverlayContactCondition.h"
 #include "PolyOverlayContactOperator.h"
 #include "PolyOverlayDebugLine.h"
+#include "PolyOverlayElementLookups.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayLevels.h"
@@ -253,8 +254,23 @@ HRESULT Builder::Regularize() {
   return code;
 }
 
+/// Other triangles may coincide around the settled points there now.
+void Builder::RecallPoints(const KeySet<Triangle>& changed) {
+  for (const Triangle& triangle : changed) {
+    Tip corners[3];
+    if (FAILED(GetTriangleTipHandles(_overlay, triangle, corners))) continue;
+    for (const Tip& corner : corners)
+      if (const QORPolyOverlayTip* const tip = FindTip(_overlay, corner))
+        for (const QORPolyCopoint* side : tip->Points()) _elements.addedPoints.Insert(side->GetPoint());
+  }
+}
+
 HRESULT Builder::RegularizeAndMergeTips(bool isStalling) {
-  if (const HRESULT code = Regularize(); FAILED(code)) return code;
+  {
+    const ElementsList edits(_overlay);
+    if (const HRESULT code = Regularize(); FAILED(code)) return code;
+    RecallPoints(edits.changedTriangles);
+  }
   const ContactCondition pass = MakeCondition();
   return RunStage(pass, Debug::eConvergenceMergeTips, [&] {
     HRESULT code = S_OK;
