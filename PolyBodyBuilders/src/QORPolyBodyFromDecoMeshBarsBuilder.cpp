@@ -259,8 +259,8 @@ class Conversion {
       }
     }
     std::ranges::sort(lines, {}, &Line::copies);
-    const auto repeated = std::ranges::unique(lines, {}, &Line::copies);
-    lines.erase(repeated.begin(), repeated.end());
+    const auto areSame = [](const Line& a, const Line& b) { return a.copies == b.copies; };
+    lines.erase(std::unique(lines.begin(), lines.end(), areSame), lines.end());
     return lines;
   }
 
