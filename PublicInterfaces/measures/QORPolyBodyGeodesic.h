@@ -34,8 +34,10 @@ class QORPolyCellPoint;
 ///     QORPolyBodyGeodesic geodesic(&body);
 ///     if (geodesic.ComputeGeodesic(start, end) == S_OK) use(geodesic.GetGeodesicCurves());
 ///
-/// No way over the surface is shorter, but for rounding. The way back is the same way. Over a scan of a million
-/// triangles a way from end to end takes up to some seconds, a short one next to nothing.
+/// No way over the surface is shorter, but for rounding. The way back is the same way. Over a scan of a
+/// million triangles a way from end to end takes up to some seconds, a short one next to nothing. Fine smooth
+/// round shapes cost more, since ways on all sides of a bulge stay nearly as short: far around a ball, 40,000
+/// triangles take half a second, and a million a minute and 5 GB.
 ///
 /// Where more than two triangles meet along a line, a way may go on from each of them on any other one. It
 /// does not matter which way triangles are turned.

@@ -29,12 +29,13 @@ HRESULT GeodesicMeshGraph::Build(const QORPolyBody& body) {
   }
   std::vector<JoinedMesh::Triangle>().swap(_joined.triangles);
   if (_corners.empty()) return E_FAIL;
+  FindSides();
   FindNeighbours();
   FindPieces();
   return S_OK;
 }
 
-void GeodesicMeshGraph::FindNeighbours() {
+void GeodesicMeshGraph::FindSides() {
   _firstSide.assign(_positions.size() + 1, 0);
   for (const int corner : _corners) ++_firstSide[corner];
   std::partial_sum(_firstSide.begin(), _firstSide.end(), _firstSide.begin());
@@ -44,6 +45,30 @@ void GeodesicMeshGraph::FindNeighbours() {
   _firstSide.erase(_firstSide.begin());
   _firstSide.push_back(static_cast<int>(_sides.size()));
 
+  // Where two solids share a wall, some triangles come twice. One of them is enough: there would be ways back
+  // and forth between the two without end.
+  std::vector<bool> isRepeated(GetNbTriangles());
+  std::vector<std::array<int, 3>> here;  // the two higher corners of each triangle, and its number
+  int nbKept = 0;
+  for (int vertex = 1; vertex <= GetNbVertices(); ++vertex) {
+    const std::span<const int> sides = GetSidesFrom(vertex);
+    here.clear();
+    for (const int side : sides)
+      if (const auto [low, high] = std::minmax({To(side), Apex(side)}); vertex < low)
+        here.push_back({low, high, side / 3});
+    std::sort(here.begin(), here.end());
+    for (std::size_t i = 1; i < here.size(); ++i)
+      if (std::equal(here[i].begin(), here[i].begin() + 2, here[i - 1].begin()))
+        isRepeated[here[i][2]] = true;
+    _firstSide[vertex - 1] = nbKept;
+    for (const int side : sides)
+      if (!isRepeated[side / 3]) _sides[nbKept++] = side;
+  }
+  _firstSide.back() = nbKept;
+  _sides.resize(nbKept);
+}
+
+void GeodesicMeshGraph::FindNeighbours() {
   _around.resize(_corners.size());
   std::iota(_around.begin(), _around.end(), 0);
   std::vector<int> sideTo(_positions.size() + 1, -1);  // the first one between the current vertex and another

@@ -70,7 +70,8 @@ class GeodesicMeshGraph {
   QORMathPoint GetPoint(int side, double t) const {
     return Position(From(side)) * (1 - t) + Position(To(side)) * t;
   }
-  /// Returns the sides that start at the vertex, one for each triangle there.
+  /// Returns the sides that start at the vertex, one for each triangle there. Of triangles on the same
+  /// corners only the first one counts.
   std::span<const int> GetSidesFrom(int vertex) const {
     return {_sides.data() + _firstSide[vertex - 1], _sides.data() + _firstSide[vertex]};
   }
@@ -102,6 +103,7 @@ class GeodesicMeshGraph {
   QORPolyMeshPointDef GetMeshPoint(const GeodesicPathPoint& point, int triangle) const;
 
  private:
+  void FindSides();
   void FindNeighbours();
   void FindPieces();
   /// The number of a corner of the triangle in the mesh of its face.

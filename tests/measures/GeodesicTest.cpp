@@ -384,6 +384,24 @@ TEST(Geodesic, DoesNotGetLostOnANeedle) {
               9 + std::hypot(9, 1), 1e-12);
 }
 
+/// Between two solids a wall may have each triangle twice. There are ways without end from one to the other
+/// and back.
+TEST(Geodesic, DoesNotGetLostBetweenDoubleWalls) {
+  constexpr int NbSides = 200;
+  Soup disc = test::Prism(test::RegularPolygon(NbSides, 10), 0, 10);
+  for (std::size_t i = disc.triangles.size(); i > 0; --i) disc.triangles.push_back(disc.triangles[i - 1]);
+  const auto body = test::MakeBody(disc);
+  QORPolyBodyGeodesic geodesic(body.get());
+  const auto find = [&](const QORMathPoint& wanted) {
+    const auto isThere = [&](const QORMathPoint& point) { return point.DistanceTo(wanted) < 1e-12; };
+    const auto found = std::find_if(disc.points.begin(), disc.points.end(), isThere);
+    return QORPolyCellPoint{body->GetFace(1),
+                            QORPolyMeshPointDef(static_cast<int>(found - disc.points.begin()) + 1)};
+  };
+  // Up one side and across the top. The sides lie up to 0.0013 inside the circle.
+  EXPECT_NEAR(GetLength(geodesic, find({10, 0, 0}), find({-10, 0, 10})), 30, 0.0013);
+}
+
 TEST(Geodesic, PutsPointsNearAVertexOnIt) {
   Random random;
   const auto body = test::MakeBody(test::Sheet(2, 2, 2, 2, 0, random), std::vector<int>(8, 0));
