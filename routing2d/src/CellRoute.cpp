@@ -47,6 +47,20 @@ bool CellRoute::StepsAsideIn(GridCell cell) const {
   return false;
 }
 
+bool CellRoute::CrossesItself() const {
+  const int count = static_cast<int>(lines.size());
+  // Whether the line with this number runs straight through this cell of its row.
+  const auto passes = [&](int line, int cell) {
+    const int from = line > 0 ? lines[line - 1].cell : start.front;
+    const int to = line + 1 < count ? lines[line + 1].cell : end.front;
+    return std::min(from, to) < cell && cell < std::max(from, to);
+  };
+  for (int k = 3; k < count; ++k)
+    for (int other = k - 3; other >= 0; other -= 2)
+      if (passes(k, lines[other].cell) && passes(other, lines[k].cell)) return true;
+  return false;
+}
+
 std::vector<GridCell> CellRoute::Cells() const {
   GridCell cell;
   const int axis = AxisOf(start.out);

@@ -182,7 +182,8 @@ int ConnectorSearch::FindWay() {
   if (heeding < 0 || _states[heeding].Cost() <= _states[found].Cost()) return found;
   _mostCost = std::min(_mostCost, _states[heeding].Cost() - 1);
   std::vector<CellLabel> before = std::move(_states);
-  if (const int better = Search(); better >= 0) return BendLate(better);
+  // Such a way may turn in a circle only to come to the other side of its row.
+  if (const int better = Search(); better >= 0 && !Extract(better).CrossesItself()) return BendLate(better);
   _states = std::move(before);
   return found;
 }

@@ -588,6 +588,27 @@ TEST(Router, ALineLeavesTheSideOfABoxInLineWithItsPort) {
   }
 }
 
+// Under the left box the line would lie near to the lower one, and above that near to the left one. It does
+// not turn in a circle between them to come to the other side of its row.
+TEST(Router, NoLineTurnsInACircle) {
+  Router router(QORMathBox2D({-40, -50}, {440, 430}), 1);
+  router.SetMinimalDistanceBetweenConnectors(7);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(11);
+  router.AddBox(1, QORMathBox2D({30, 210}, {70, 230}), {});
+  router.AddBox(2, QORMathBox2D({80, 140}, {140, 200}), {});
+  router.AddBox(3, QORMathBox2D({90, 220}, {180, 280}), {});
+  router.AddBox(4, QORMathBox2D({250, 230}, {260, 250}), {});
+  router.AddBox(5, QORMathBox2D({40, 250}, {50, 270}), {});
+  router.AddPort(1, 5, Routing::Right, Routing::Fixed, 0, 0, 0.3);
+  router.AddPort(2, 4, Routing::Top, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(3, 1, Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(4, 4, Routing::Right, Routing::Fixed, 0, 0, 0.4);
+  router.AddConnector(1, 1, 2);
+  router.AddConnector(2, 3, 4);
+  router.Compute(Routing::GroupedConnectors);
+  ExpectLine(router, 2, {{50, 210}, {50, 205}, {271, 205}, {271, 238}, {260, 238}});
+}
+
 // The line with a single bend comes a little nearer to a box than it should, wherever a third one lies. That
 // is worth neither a step nor a way once round the box.
 TEST(Router, ALineTakesALittleLessRoom) {
