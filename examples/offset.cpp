@@ -78,16 +78,22 @@ void Run(Arguments& arguments) {
   // Faces may miss the distance by no more than round bends do.
   options.SetMaxRelativePlaneError(
       std::min(options.GetMaxRelativePlaneError(), options.GetSAG() / options.GetOffsetValue()));
-  const Mesh mesh = ReadMesh(arguments[0]);
-  const auto body = MakeBody(mesh);
+  Mesh mesh = ReadMesh(arguments[0]);
 
   Stopwatch watch;
+  const bool isOpen = watch.Time([&] { return !IsClosed(mesh) && IsOpenSurface(mesh); });
+  // A scan may have specks that are closed, and where solids shrink, nothing is left of a surface beside
+  // them. So the surface is turned over, and grows.
+  if (isOpen && distance < 0) {
+    for (auto& [a, b, c] : mesh.triangles) std::swap(b, c);
+    options.SetDir(1);
+  }
+  const auto body = MakeBody(mesh);
   QORPolyBodyFPOffset offset(options);
   const HRESULT code = watch.Time([&] { return offset.Run({body.get()}); });
   Check(code, "the offset");
   if (code == S_FALSE) {
-    if (!watch.Time([&] { return IsOpenSurface(mesh); }))
-      throw std::runtime_error("the surface has gaps: close them first, for example by heal");
+    if (!isOpen) throw std::runtime_error("the surface has gaps: close them first, for example by heal");
     std::puts("an open surface, which got the thickness");
   }
 
