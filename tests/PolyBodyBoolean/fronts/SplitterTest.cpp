@@ -241,6 +241,20 @@ TEST(Splitter, ASheetPartsBoxesThatTouch) {
   }
 }
 
+/// Only the lower one is cut. At the latest level the other is on both sides.
+TEST(Splitter, BoxesThatShareAnEdgeStayTogetherAtTheLowestLevel) {
+  const BodyPtr solid =
+      test::MakeBody(test::Welded(test::Together({Box({0, 0, 0}, {1, 1, 2}), Box({1, 0, 2}, {2, 1, 3})})));
+  const BodyPtr sheet = test::MakeSheet(test::Square(9, 1));
+  for (const auto& [level, left] : {std::pair(std::int16_t{0}, 1), {INT16_MAX, 2}}) {
+    Splitter splitter;
+    splitter.SetOptions(OptionsAt(level));
+    ASSERT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr, 0), S_OK);
+    EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), left, 1e-9) << level;
+    EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), 2, 1e-9) << level;
+  }
+}
+
 /// Turned, the walls that the wedges have in common lie on each other but for rounding.
 TEST(Splitter, ASheetPartsTurnedWedgesThatTouchWithoutATolerance) {
   test::Random random(5);

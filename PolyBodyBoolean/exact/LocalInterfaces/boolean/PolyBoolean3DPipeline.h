@@ -36,9 +36,9 @@ class Pipeline {
   static std::unique_ptr<WindingRule> NewUnionOfManyRule();
   /// For who makes a body in another way. The working mesh gets no multiplicities.
   void Combine(WindingRule& rule, const Finish& finish);
-  /// Takes what lies on one side of the second operand, a sheet, of the first one, a solid. Parts that the
-  /// sheet does not touch lie on both sides. E_FAIL where it touches none or ends in one, and where the solid
-  /// overlaps itself.
+  /// Takes what lies on one side of the second operand, a sheet, of the first one, a solid. E_FAIL where
+  /// a part of the solid is not touched by the sheet, or the sheet ends in it, and where the solid overlaps
+  /// itself.
   void Split(bool inFront, const Finish& finish);
 
  private:

@@ -73,16 +73,14 @@ std::vector<bool> ChooseSide(const Propagator& propagator, bool inFront) {
     touches[propagator.Behind(patch)].behind |= jump > 0;
   }
   std::vector<bool> isInside(windings.size());
-  bool isCut = false;
   for (std::size_t region = 0; region < windings.size(); ++region) {
     if (windings[region].first == 0) continue;
     const Touch& touch = touches[region];
-    // Where the sheet ends in the solid, the same region lies on its two sides.
-    if (windings[region].first != 1 || (touch.inFront && touch.behind)) ThrowExceptionHR(E_FAIL);
-    isInside[region] = inFront ? !touch.behind : !touch.inFront;
-    isCut |= touch.inFront || touch.behind;
+    // Where the sheet ends in the solid, the same region lies on its two sides. One that it does not touch may
+    // share an edge with one that it does, and at some levels goes with it.
+    if (windings[region].first != 1 || touch.inFront == touch.behind) ThrowExceptionHR(E_FAIL);
+    isInside[region] = touch.inFront == inFront;
   }
-  if (!isCut) ThrowExceptionHR(E_FAIL);
   return isInside;
 }
 
