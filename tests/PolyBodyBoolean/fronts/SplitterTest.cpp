@@ -255,6 +255,25 @@ TEST(Splitter, BoxesThatShareAnEdgeStayTogetherAtTheLowestLevel) {
   }
 }
 
+/// A caller may know the operands by their places, whichever of them is the tool.
+TEST(Splitter, AnObserverHearsOfTheOperandsInTheirOrder) {
+  struct : QORPolyBodyNaryObserver {
+    void Begins(Operands operands) override {
+      for (const QORPolyBodyOperandInfo& operand : operands) tags.push_back(operand.tag);
+    }
+    std::vector<int> tags;
+  } observer;
+  const BodyPtr block = test::MakeBox(Box({0, 0, 0}, {2, 2, 2})),
+                corner = test::MakeBox(Box({1, 1, 1}, {3, 3, 3}));
+  for (const unsigned firstIsTool : {0, 1}) {
+    Splitter splitter;
+    splitter.SetOptions(OptionsAt(INT16_MAX));
+    ASSERT_EQ(splitter.Run(*block, nullptr, 7, *corner, nullptr, 9, firstIsTool), S_OK);
+    EXPECT_TRUE(splitter.GetResult(&observer, Splitter::eRHS, 0));
+  }
+  EXPECT_EQ(observer.tags, (std::vector{7, 9, 7, 9}));
+}
+
 /// Turned, the walls that the wedges have in common lie on each other but for rounding.
 TEST(Splitter, ASheetPartsTurnedWedgesThatTouchWithoutATolerance) {
   test::Random random(5);

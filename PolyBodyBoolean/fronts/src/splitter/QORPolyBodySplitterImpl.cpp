@@ -13,7 +13,6 @@
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayMateSides.h"
 #include "PolyOverlayNonManifoldElements.h"
-#include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlaySplitOperationList.h"
 #include "PolyOverlaySplitSides.h"
 #include "PolyOverlayStageRuns.h"
@@ -70,16 +69,14 @@ HRESULT QORPolyBodySplitterImpl::Run(int toolTag) {
 }
 
 HRESULT QORPolyBodySplitterImpl::RunWithoutOverlay() {
-  const QORPolyBodyOperandInfo &split = operands[_split], &tool = operands[1 - _split];
   const QORPolyBodyBooleanOptions options(_options);
   BooleanAttempt attempt = *PlanAttempt(options, {});
-  // Its results stand in the frame of its first operand, which is the one that is split.
-  const bool isInFrame = _split == 0 || !TransformationsDiffer(split.transformation, tool.transformation);
-  if (attempt.way != BooleanAttempt::WithoutOverlay || isToDivide || !KeepsUntouched() || !isInFrame)
+  // A boolean subtracts its second operand, and an observer hears of the two in this order.
+  if (attempt.way != BooleanAttempt::WithoutOverlay || isToDivide || !KeepsUntouched() || _split != 0)
     return E_FAIL;
   attempt.isSplit = true;
   _boolean = std::make_unique<QORPolyBodyBooleanImpl>(&options);
-  for (const QORPolyBodyOperandInfo& operand : {split, tool})
+  for (const QORPolyBodyOperandInfo& operand : operands)
     _boolean->AddOperand(*operand.body, operand.transformation, operand.tag);
   HRESULT code = _boolean->Make(std::move(attempt));
   for (const int side : {Splitter::eLHS, Splitter::eRHS})
