@@ -224,7 +224,15 @@ class QORPolyBodyRepair::Impl {
 
   HRESULT RunAttempts(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
     const HRESULT code = HealWithoutTolerance(operand, origins);
-    return code == E_ABORT || SUCCEEDED(code) ? code : HealWithTolerance(operand, origins);
+    if (code == S_OK || code == E_ABORT || (SUCCEEDED(code) && !_checksResults)) return code;
+    // One of several solids may lack no more than the resolution, and is a sheet without it, or gone.
+    const auto lacking = std::exchange(result, nullptr);
+    const HRESULT next = HealWithTolerance(operand, origins);
+    if (next == S_OK || next == E_ABORT || !lacking) return next;
+    Tell("the body before that is taken, since this one is no better");
+    status.SetGlobalTolerantUsed(false);
+    result = lacking;
+    return code;
   }
 
   /// Fails if the caller has given a tolerance.
@@ -405,9 +413,10 @@ class QORPolyBodyRepair::Impl {
 
     // A body that declares its volumes declares its sheets, too.
     if (isChecked && (options.DoBuildExternalHullVolumes() || options.DoAllSpacePartitionAsVolume())) {
-      const HRESULT sheets = Poly::HWO::CheckSheets(*body);
+      const double gap = std::max(GetResolution(options), options.GetOverlayingTolerance());
+      const HRESULT sheets = Poly::HWO::CheckSheets(*body, gap);
       if (sheets != S_OK)
-        outcome = FAILED(sheets) ? "refused, as most of its body is open"
+        outcome = FAILED(sheets) ? "refused, as most of its body is open, or a gap has left a fin"
                                  : "a sheet of its body may be a solid with a hole";
       if (FAILED(sheets)) return end(sheets);
       if (sheets != S_OK) code = sheets;

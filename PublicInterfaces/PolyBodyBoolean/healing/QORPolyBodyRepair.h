@@ -12,7 +12,7 @@ class QORPolyBodyNaryObserver;
 class QORProgressCallback;
 
 /// Heals a body with a ready-made choice of options: first without tolerance, and with one only if that gives
-/// no sound body. The kind of the options says what the body is for:
+/// no sound body, or one that may lack something. The kind of the options says what the body is for:
 ///
 /// 0. solids and sheets as the body declares them, or on request the volumes that its faces enclose;
 /// 1. an operand of clash and contact tests, where some result is better than none;

@@ -1314,6 +1314,26 @@ TEST(Repair, KeepsSheetsBesideAndOnSolids) {
   expectArea(96 + 5, S_FALSE, MakeSolid(cube), tray, cells);
 }
 
+/// Only the top has a point in the middle of one of its borders. That leaves a crack, or makes it stick out.
+TEST(Repair, SidesThatNearlyMeetMakeNoSheet) {
+  const QORTolerance& tolerance = QORGetDefaultTolerance();
+  QORPolyBodyRepair::Options<0> hull(tolerance), cells(tolerance);
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  cells.SetVolumeExtraction(cells.AllSpacePartition);
+  QORPolyBodyRepair::Options<2> solids(tolerance);
+  solids.SetKeepExternalSurface(false);
+  for (const double gap : {tolerance.GetResolution() / 2, -tolerance.GetResolution() / 2}) {
+    Soup soup = Cube(9, 0, 0, 4);
+    std::erase_if(soup.triangles, [](const auto& corners) { return std::ranges::min(corners) >= 4; });
+    soup.points.push_back({11, gap, 4});
+    soup.triangles.insert(soup.triangles.end(), {{8, 5, 6}, {8, 6, 7}, {8, 7, 4}});
+    const BodyPtr body = MakeBody(Together({Cube(0, 0, 0, 4), soup}));
+    ExpectSolid(Repair(*body, hull), 128, 0.01);
+    ExpectSolid(Repair(*body, cells), 128, 0.01);
+    ExpectSolid(Repair(*body, solids), 128, 0.01);
+  }
+}
+
 /// The sheet has less area than the fin of a long gap.
 TEST(Repair, TellsOfASmallSheetThatIsNoFin) {
   const Soup sheet{{{2, 0, 0}, {2.1, 0, 0}, {2.1, 0.1, 0}, {2, 0.1, 0}}, {{0, 1, 2}, {0, 2, 3}}};

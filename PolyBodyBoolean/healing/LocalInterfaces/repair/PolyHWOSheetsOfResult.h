@@ -14,7 +14,8 @@ namespace Poly::HWO {
 HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double widestFin);
 
 /// S_FALSE if a sheet beside the volumes of the body is not flat, so that it may be a solid with a hole.
-/// E_FAIL if such sheets have more area than the solids: then it is the body that has a hole.
-HRESULT CheckSheets(const QORPolyBody& body);
+/// E_FAIL if such sheets have more area than the solids: then it is the body that has a hole. E_FAIL also if a
+/// sheet is no wider than `gap`: then it is no sheet, but what sticks out where two sides do not quite meet.
+HRESULT CheckSheets(const QORPolyBody& body, double gap);
 
 }  // namespace Poly::HWO

@@ -19,6 +19,11 @@ using namespace PolyOverlay;
 
 namespace {
 
+double GetWidth(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+  const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
+  return longest > 0 ? ((b - a) ^ (c - a)).Norm() / longest : 0;
+}
+
 /// Returns true for a triangle of the result that no solid has on either side, although one had.
 bool HasLostSolid(QORPolyOverlayFace* face, int triangle) {
   int back = 0, front = 0;
@@ -49,13 +54,12 @@ HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double 
       if (code != S_OK || back != OuterVolume || front != OuterVolume) continue;
       QORMathPoint a, b, c;
       face->mesh->GetTrianglePoints(triangle, a, b, c);
-      const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
-      if (((b - a) ^ (c - a)).Norm() > widestFin * longest && !IsOnlyLid(face, triangle)) code = S_FALSE;
+      if (GetWidth(a, b, c) > widestFin && !IsOnlyLid(face, triangle)) code = S_FALSE;
     }
   return code;
 }
 
-HRESULT CheckSheets(const QORPolyBody& body) {
+HRESULT CheckSheets(const QORPolyBody& body, double gap) {
   if (body.GetNbVolumes() == 0) return S_OK;
   const auto isSheet = [](const QORPolyFace* face) { return face && face->GetVolumeUses().empty(); };
   Poly::DisjointSets sheets(body.GetNbFaces() + 1);  // by the numbers of their faces, which begin with 1
@@ -64,7 +68,7 @@ HRESULT CheckSheets(const QORPolyBody& body) {
       sheets.Unite(uses[0].face->GetIndex(), uses[1].face->GetIndex());
 
   // The normals of a sheet add up to its area only if they all agree.
-  std::vector<double> areas(sheets.Size());
+  std::vector<double> areas(sheets.Size()), widths(sheets.Size());
   std::vector<QORMathVector> sums(sheets.Size());
   double areaOfSolids = 0, areaOfBentSheets = 0;
   for (const QORPolyFace* face : body.GetFaces())
@@ -79,9 +83,12 @@ HRESULT CheckSheets(const QORPolyBody& body) {
       const int sheet = sheets.Find(face->GetIndex());
       areas[sheet] += normal.Norm();
       sums[sheet] = sums[sheet] + normal;
+      widths[sheet] = std::max(widths[sheet], GetWidth(a, b, c));
     }
-  for (int i = 0; i < sheets.Size(); ++i)
+  for (int i = 0; i < sheets.Size(); ++i) {
+    if (areas[i] > 0 && widths[i] <= gap) return E_FAIL;
     if (sums[i].Norm() < (1 - RoundingOfFiles) * areas[i]) areaOfBentSheets += areas[i];
+  }
   return areaOfBentSheets == 0 ? S_OK : areaOfBentSheets < areaOfSolids ? S_FALSE : E_FAIL;
 }
 
