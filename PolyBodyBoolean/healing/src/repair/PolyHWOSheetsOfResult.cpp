@@ -24,12 +24,11 @@ double GetWidth(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint
   return longest > 0 ? ((b - a) ^ (c - a)).Norm() / longest : 0;
 }
 
-/// Returns true for a triangle of the result that no solid has on either side, although one had.
-bool HasLostSolid(QORPolyOverlayFace* face, int triangle) {
+/// Returns true for a triangle that has no solid on either side; it may stand in a cavity.
+bool IsBesideSolids(QORPolyOverlayFace* face, int triangle) {
   int back = 0, front = 0;
   GetTriangleSecondAndTotalWN(face, triangle, 0, back, front);
-  return back == 0 && front == 0 && GetTriangleFirstWN(face, triangle, 0) == 0 &&
-         HasVolumeInFiliation(face, triangle);
+  return back == 0 && front == 0 && GetTriangleFirstWN(face, triangle, 0) == 0;
 }
 
 bool IsOnlyLid(QORPolyOverlayFace* face, int triangle) {
@@ -44,14 +43,12 @@ HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double 
   HRESULT code = S_OK;
   for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      if (!IsInPlay(face, triangle)) continue;
+      if (!IsInPlay(face, triangle) || !IsBesideSolids(face, triangle)) continue;
       if (keepsSheets && IsTriangleEnabled(face, triangle)) {
-        if (HasLostSolid(face, triangle)) return E_FAIL;
+        if (HasVolumeInFiliation(face, triangle)) return E_FAIL;
         continue;
       }
-      unsigned back = 0, front = 0;
-      GetTriangleSideVolumes(face, triangle, back, front);
-      if (code != S_OK || back != OuterVolume || front != OuterVolume) continue;
+      if (code != S_OK) continue;
       QORMathPoint a, b, c;
       face->mesh->GetTrianglePoints(triangle, a, b, c);
       if (GetWidth(a, b, c) > widestFin && !IsOnlyLid(face, triangle)) code = S_FALSE;
