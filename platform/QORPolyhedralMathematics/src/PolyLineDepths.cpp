@@ -80,25 +80,28 @@ void LineGrid::View::Build(const std::vector<std::array<QORMathPoint, 3>>& all, 
   std::array<double, 2> high;
   low.fill(std::numeric_limits<double>::max());
   high.fill(-std::numeric_limits<double>::max());
-  double boxes = 0;  // the areas of the triangles' boxes
+  double surface = 0, outline = 0;  // as they are seen: all areas, and the widths and heights of all boxes
   for (const auto& [a, b, c] : all) {
-    const SeenTriangle& seen =
+    const auto& [p, q, r] =
         triangles.emplace_back(SeenTriangle{See(a, direction), See(b, direction), See(c, direction)});
-    double box = 1;
     for (const int axis : {0, 1}) {
-      const auto [least, most] = std::minmax({seen[0][axis], seen[1][axis], seen[2][axis]});
+      const auto [least, most] = std::minmax({p[axis], q[axis], r[axis]});
       low[axis] = std::min(low[axis], least);
       high[axis] = std::max(high[axis], most);
-      box *= most - least;
+      outline += most - least;
     }
-    boxes += box;
+    surface += std::abs((q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0])) / 2;
   }
   // So many squares that each triangle lies in some ten of them: large triangles need few, as a line meets
-  // many of them anyway.
+  // many of them anyway. A triangle lies in as many squares as its area holds, and in those along its
+  // outline, which is nearly all there is of a long thin one.
   constexpr double SquaresOfTriangle = 10, Most = 2048;
   const double extent = std::max({high[0] - low[0], high[1] - low[1], std::numeric_limits<double>::min()});
-  const double layers = std::max(1.0, boxes / (extent * extent));
-  nbAlong = static_cast<int>(std::clamp(std::sqrt(SquaresOfTriangle * all.size() / layers), 1.0, Most));
+  // The positive root of layers * n * n + rows * n = wanted, for n squares side by side.
+  const double layers = std::max(1.0, surface / extent / extent), rows = outline / extent,
+               wanted = SquaresOfTriangle * static_cast<double>(all.size());
+  nbAlong = static_cast<int>(
+      std::clamp(2 * wanted / (rows + std::sqrt(rows * rows + 4 * layers * wanted)), 1.0, Most));
   size = extent / nbAlong;
 
   first.assign(nbAlong * nbAlong + 1, 0);
@@ -150,6 +153,10 @@ void LineGrid::ForEachCrossing(const QORMathPoint& place, const QORMathVector& n
   for (int i = view.first[square]; i < view.first[square + 1]; ++i) {
     const int triangle = view.listed[i];
     const auto& [a, b, c] = view.triangles[triangle];
+    // Most triangles of the square lie beside the line, and that is told much faster than by exact signs.
+    if (std::max({a[0], b[0], c[0]}) < seen[0] || std::min({a[0], b[0], c[0]}) > seen[0] ||
+        std::max({a[1], b[1], c[1]}) < seen[1] || std::min({a[1], b[1], c[1]}) > seen[1])
+      continue;
     const auto [lowest, highest] = std::minmax({a[2], b[2], c[2]});
     if (lowest > highestHeight || highest < lowestHeight) continue;
     const bool looksToViewer = IsLeft(a, b, seen);

@@ -342,6 +342,35 @@ TEST(Detection, CapsThatTouchHaveContactsByTheNumberOfTheirSides) {
   EXPECT_LT(nbContacts[1], 3 * nbContacts[0]);
 }
 
+// Each upright triangle of one row crosses each of the other.
+TEST(Detection, ManyContactsOfTreesComeInTheOrderOfTheirTriangles) {
+  constexpr int Count = 150;
+  test::Soup rows[2];
+  for (int i = 0; i < Count; ++i)
+    for (const int axis : {0, 1}) {
+      const double place = i, height = axis + 1;
+      const auto add = [&](double along, double up) {
+        rows[axis].points.push_back(axis == 0 ? QORMathPoint(place, along, up)
+                                              : QORMathPoint(along, place, up));
+      };
+      add(-Count, height), add(2 * Count, height), add(Count / 2, height + Count);
+      rows[axis].triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
+    }
+  const auto overlay = test::MakeOverlay({test::MakeBody(rows[0]), test::MakeBody(rows[1])});
+  std::vector<Poly::Overlay::NonTolerantContactInfo> contacts;
+  std::vector<Triangle> none;
+  const auto first = BuildOperandBVHTree(*overlay, 2, 0), second = BuildOperandBVHTree(*overlay, 2, 1);
+  ASSERT_EQ(
+      TriangleContactOperator(*overlay).GetNonTolerantContactInfo(
+          *first->GetRoot(), *second->GetRoot(), [](int, int) { return true; }, {}, false, contacts, none),
+      S_OK);
+  ASSERT_EQ(contacts.size(), Count * Count);
+  for (int i = 0; i < Count * Count; ++i) {
+    EXPECT_EQ(contacts[i].sides[0].number, i / Count + 1);
+    EXPECT_EQ(contacts[i].sides[1].number, i % Count + 1);
+  }
+}
+
 /// The points and segments between two triangles of any operands, by their supports; each test pair by pair.
 std::multiset<std::string> NameContacts(const QORPolyBodyOverlay& overlay) {
   std::multiset<std::string> names;

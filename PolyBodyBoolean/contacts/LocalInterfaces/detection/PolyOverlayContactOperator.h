@@ -54,8 +54,8 @@ class ContactOperator {
   HRESULT GetContacts(std::span<const Element> elements, const QORPolyOverlayTriangleKDTree& tree,
                       const Condition& condition, double tolerance);
 
-  /// For triangles only. Appends the exact contacts between the triangles below two nodes of trees over
-  /// overlay faces, which may be one node, and sorts the list. Neither the callbacks nor the overlay hear of
+  /// For triangles only. Fills `contacts` with the exact contacts between the triangles below two nodes of
+  /// trees over overlay faces, which may be one node, sorted. Neither the callbacks nor the overlay hear of
   /// them. `operandFilter` is asked, from several threads, for the indices of two operands. Nothing is added
   /// to `triangles`, which is only sorted, and so `triangleFilter` is never asked.
   HRESULT GetNonTolerantContactInfo(const QORBVHNodeConst& first, const QORBVHNodeConst& second,

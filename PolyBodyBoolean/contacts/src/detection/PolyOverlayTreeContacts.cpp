@@ -5,6 +5,7 @@
 #include "PolyDescendPairs.h"
 #include "PolyExceptionHR.h"
 #include "PolyHubLeaves.h"
+#include "PolyIndexLoops.h"
 #include "PolyOverlayCellBVHAttribute.h"
 #include "PolyOverlayContactOperator.h"
 #include "QORExpRounding.h"
@@ -91,6 +92,44 @@ void TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
   }
 }
 
+/// Returns what all stretches have found in the order of the pairs of triangles, each pair once. A
+/// *samplesort*: a sample of the pairs cuts the order into parts, which are collected and sorted on their
+/// own.
+std::vector<NonTolerantContactInfo> GatherInOrder(std::vector<NodeQuery>& queries, ThreadMode mode) {
+  constexpr std::size_t MostParts = 256;     // several for each thread
+  constexpr std::size_t SamplesOfPart = 16;  // so that the parts are of similar size
+  std::size_t count = 0;
+  for (const NodeQuery& query : queries) count += query.contacts.size();
+  if (count == 0) return {};
+  const std::size_t nbParts = std::min(MostParts, count / IndexGrain + 1),
+                    step = count / (nbParts * SamplesOfPart) + 1;
+  std::vector<NonTolerantContactInfo> samples;
+  std::size_t next = 0;  // in the stretch at hand
+  for (const NodeQuery& query : queries) {
+    for (; next < query.contacts.size(); next += step) samples.push_back(query.contacts[next]);
+    next -= query.contacts.size();
+  }
+  std::sort(samples.begin(), samples.end(), TrianglePairLess);
+
+  const auto sort = [&](std::size_t i, std::size_t, unsigned) {
+    std::sort(queries[i].contacts.begin(), queries[i].contacts.end(), TrianglePairLess);
+  };
+  ForEachRange(queries.size(), 1, sort, mode);
+  return Gather<NonTolerantContactInfo>(nbParts, 1, mode, [&](std::size_t part, auto& found) {
+    const std::size_t first = part * samples.size() / nbParts, end = (part + 1) * samples.size() / nbParts;
+    for (const NodeQuery& query : queries) {
+      const auto find = [&](std::size_t sample) {
+        return std::lower_bound(query.contacts.begin(), query.contacts.end(), samples[sample],
+                                TrianglePairLess);
+      };
+      found.insert(found.end(), part == 0 ? query.contacts.begin() : find(first),
+                   part + 1 == nbParts ? query.contacts.end() : find(end));
+    }
+    std::sort(found.begin(), found.end(), TrianglePairLess);
+    found.erase(std::unique(found.begin(), found.end(), TrianglePairEqual), found.end());
+  });
+}
+
 }  // namespace
 
 template <>
@@ -131,10 +170,7 @@ HRESULT TriangleContactOperator::GetNonTolerantContactInfo(const QORBVHNodeConst
   });
   if (FAILED(code)) return code;
 
-  for (const NodeQuery& query : queries)
-    contacts.insert(contacts.end(), query.contacts.begin(), query.contacts.end());
-  std::sort(contacts.begin(), contacts.end(), TrianglePairLess);
-  contacts.erase(std::unique(contacts.begin(), contacts.end(), TrianglePairEqual), contacts.end());
+  contacts = GatherInOrder(queries, mode);
   std::sort(triangles.begin(), triangles.end());
   triangles.erase(std::unique(triangles.begin(), triangles.end()), triangles.end());
   return S_OK;
