@@ -25,8 +25,8 @@ class ClosedSkins;
 ///
 /// Only their surfaces are in the way: the inside of a closed body is as free as the outside. An opening has
 /// to be a fifth wider than twice the tolerance, and a start or target as much farther from a surface than
-/// the tolerance; less may count as occupied. Space is explored as far as a way needs it, and remembered for
-/// the next one.
+/// the tolerance; less may count as occupied. A round opening has to be a third wider, and a long bore of a
+/// hundred sides two thirds. Space is explored as far as a way needs it, and remembered for the next one.
 class QOR_EXPORT QORPolyPathPlanning {
  public:
   QORPolyPathPlanning();
