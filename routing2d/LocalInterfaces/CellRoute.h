@@ -23,8 +23,8 @@ struct CellRoute {
   void LeaveSlits(const RoutingGrid& grid, double width, int first = 0);
   /// Whether two lines of the same direction meet in this cell, with a short one between them.
   bool StepsAsideIn(GridCell cell) const;
-  /// Whether two lines run straight through one cell, across each other.
-  bool CrossesItself() const;
+  /// Whether two lines run straight through one cell across each other, or the same way along one row.
+  bool TurnsInACircle() const;
   /// All cells on the way; the first and the last belong to the boxes.
   std::vector<GridCell> Cells() const;
   /// The corners of the connector when its lines lie at these coordinates.

@@ -1,6 +1,7 @@
 #include "CellRoute.h"
 
 #include <algorithm>
+#include <utility>
 
 using namespace Poly::Routing;
 
@@ -47,17 +48,24 @@ bool CellRoute::StepsAsideIn(GridCell cell) const {
   return false;
 }
 
-bool CellRoute::CrossesItself() const {
+bool CellRoute::TurnsInACircle() const {
   const int count = static_cast<int>(lines.size());
-  // Whether the line with this number runs straight through this cell of its row.
-  const auto passes = [&](int line, int cell) {
+  const auto cellsOf = [&](int line) {
     const int from = line > 0 ? lines[line - 1].cell : start.front;
     const int to = line + 1 < count ? lines[line + 1].cell : end.front;
-    return std::min(from, to) < cell && cell < std::max(from, to);
+    return std::pair(std::min(from, to), std::max(from, to));
   };
   for (int k = 3; k < count; ++k)
-    for (int other = k - 3; other >= 0; other -= 2)
-      if (passes(k, lines[other].cell) && passes(other, lines[k].cell)) return true;
+    for (int other = k - 3; other >= 0; --other) {
+      const auto [first, last] = cellsOf(k);
+      const auto [otherFirst, otherLast] = cellsOf(other);
+      const int row = lines[k].cell, otherRow = lines[other].cell;
+      if (AxisOf(lines[k].direction) != AxisOf(lines[other].direction)) {
+        if (first < otherRow && otherRow < last && otherFirst < row && row < otherLast) return true;
+      } else if (lines[k].direction == lines[other].direction && row == otherRow) {
+        if (first < otherLast && otherFirst < last) return true;
+      }
+    }
   return false;
 }
 

@@ -183,7 +183,7 @@ int ConnectorSearch::FindWay() {
   _mostCost = std::min(_mostCost, _states[heeding].Cost() - 1);
   std::vector<CellLabel> before = std::move(_states);
   // Such a way may turn in a circle only to come to the other side of its row.
-  if (const int better = Search(); better >= 0 && !Extract(better).CrossesItself()) return BendLate(better);
+  if (const int better = Search(); better >= 0 && !Extract(better).TurnsInACircle()) return BendLate(better);
   _states = std::move(before);
   return found;
 }

@@ -588,25 +588,53 @@ TEST(Router, ALineLeavesTheSideOfABoxInLineWithItsPort) {
   }
 }
 
-// Under the left box the line would lie near to the lower one, and above that near to the left one. It does
-// not turn in a circle between them to come to the other side of its row.
+// Between boxes that leave it less than its distance, a line might turn in a circle only to come to the other
+// side of its row, and cross itself there or go on beside where it came from.
 TEST(Router, NoLineTurnsInACircle) {
-  Router router(QORMathBox2D({-40, -50}, {440, 430}), 1);
-  router.SetMinimalDistanceBetweenConnectors(7);
-  router.SetMinimalDistanceBetweenConnectorsAndBoxes(11);
-  router.AddBox(1, QORMathBox2D({30, 210}, {70, 230}), {});
-  router.AddBox(2, QORMathBox2D({80, 140}, {140, 200}), {});
-  router.AddBox(3, QORMathBox2D({90, 220}, {180, 280}), {});
-  router.AddBox(4, QORMathBox2D({250, 230}, {260, 250}), {});
-  router.AddBox(5, QORMathBox2D({40, 250}, {50, 270}), {});
-  router.AddPort(1, 5, Routing::Right, Routing::Fixed, 0, 0, 0.3);
-  router.AddPort(2, 4, Routing::Top, Routing::Fixed, 0, 0, 0.5);
-  router.AddPort(3, 1, Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
-  router.AddPort(4, 4, Routing::Right, Routing::Fixed, 0, 0, 0.4);
-  router.AddConnector(1, 1, 2);
-  router.AddConnector(2, 3, 4);
-  router.Compute(Routing::GroupedConnectors);
-  ExpectLine(router, 2, {{50, 210}, {50, 205}, {271, 205}, {271, 238}, {260, 238}});
+  struct Situation {
+    std::vector<QORMathBox2D> boxes;
+    double boxDistance;
+    std::array<Plan::Port, 4> ports;
+    Points expected;  // of the second connector
+  };
+  constexpr auto Fixed = Routing::Fixed;
+  const Situation situations[] = {{{{{30, 210}, {70, 230}},
+                                    {{80, 140}, {140, 200}},
+                                    {{90, 220}, {180, 280}},
+                                    {{250, 230}, {260, 250}},
+                                    {{40, 250}, {50, 270}}},
+                                   11,
+                                   {{{5, Routing::Right, Fixed, 0.3},
+                                     {4, Routing::Top, Fixed, 0.5},
+                                     {1, Routing::Bottom, Fixed, 0.5},
+                                     {4, Routing::Right, Fixed, 0.4}}},
+                                   {{50, 210}, {50, 205}, {271, 205}, {271, 238}, {260, 238}}},
+                                  {{{{160, 160}, {230, 250}},
+                                    {{50, 160}, {90, 250}},
+                                    {{50, 270}, {70, 290}},
+                                    {{240, 200}, {270, 230}},
+                                    {{110, 250}, {200, 260}},
+                                    {{100, 30}, {180, 60}},
+                                    {{50, 130}, {90, 140}}},
+                                   8,
+                                   {{{2, Routing::Bottom, Fixed, 0.6},
+                                     {6, Routing::Top, Fixed, 0.9},
+                                     {3, Routing::Bottom, Fixed, 0.6},
+                                     {4, Routing::Right, Fixed, 0.1}}},
+                                   {{62, 270}, {62, 265}, {278, 265}, {278, 203}, {270, 203}}}};
+  for (const Situation& situation : situations) {
+    Plan plan;
+    plan.boxes = situation.boxes;
+    plan.boxes.insert(plan.boxes.begin(), QORMathBox2D({-50, -50}, {440, 440}));
+    plan.ports.assign(situation.ports.begin(), situation.ports.end());
+    plan.connectors = {{1, 2}, {3, 4}};
+    Router router(plan.boxes[0], 1);
+    plan.Fill(router);
+    router.SetMinimalDistanceBetweenConnectors(7);
+    router.SetMinimalDistanceBetweenConnectorsAndBoxes(situation.boxDistance);
+    router.Compute(Routing::GroupedConnectors);
+    ExpectLine(router, 2, situation.expected);
+  }
 }
 
 // The line with a single bend comes a little nearer to a box than it should, wherever a third one lies. That
