@@ -1307,6 +1307,8 @@ TEST(Repair, KeepsSheetsBesideAndOnSolids) {
     open.triangles.pop_back();
     expectArea(96, S_FALSE, MakeBody(open), fin, hull);
   }
+  const Soup inCavity{{{1, 2, 2}, {3, 2, 2}, {1, 2, 3}}, {{0, 1, 2}}};
+  expectArea(96 + 24 + 1, S_OK, MakeBody(Together({cube, Reversed(Cube(1, 1, 1, 2))})), inCavity, hull);
   Soup tray = Cube(9, 0, 0, 1);
   tray.triangles.resize(10);
   expectArea(96 + 5, S_OK, MakeSolid(cube), tray, declared);
@@ -1331,6 +1333,22 @@ TEST(Repair, SidesThatNearlyMeetMakeNoSheet) {
     ExpectSolid(Repair(*body, hull), 128, 0.01);
     ExpectSolid(Repair(*body, cells), 128, 0.01);
     ExpectSolid(Repair(*body, solids), 128, 0.01);
+  }
+}
+
+/// A deck has more area than the skin between two of them, and may look either way.
+TEST(Repair, DecksPartAHullAndHollowNothing) {
+  for (const bool areTurned : {false, true}) {
+    std::vector<Soup> ship{Box({0, 0, 0}, {10, 10, 5})};
+    for (const double z : {1, 2, 3, 4}) {
+      const Soup deck{{{0, 0, z}, {10, 0, z}, {10, 10, z}, {0, 10, z}}, {{0, 1, 2}, {0, 2, 3}}};
+      ship.push_back(areTurned && z < 3 ? Reversed(deck) : deck);
+    }
+    QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+    hull.SetVolumeExtraction(hull.ExternalHull);
+    EXPECT_EQ(Repair(*MakeBody(Together(ship)), hull)->GetNbVolumes(), 5);
+    hull.SetWithPartitionning(false);
+    ExpectSolid(Repair(*MakeBody(Together(ship)), hull), 500);
   }
 }
 

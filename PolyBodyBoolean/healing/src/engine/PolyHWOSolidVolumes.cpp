@@ -135,8 +135,9 @@ class SolidVolumes::Walls {
   };
 
   struct Space {
-    double size = 0, area = 0;  ///< what the walls enclose, and what they measure
-    double thickness = 0;       ///< infinite for what does not lie between others
+    double size = 0, area = 0;       ///< what the walls enclose, and what they measure
+    double thickness = 0;            ///< infinite for what does not lie between others
+    bool liesBetweenOthers = false;  ///< it has walls to several volumes besides the outer one
   };
 
   void MeasureSpaces(const QORPolyBodyOverlay& overlay) {
@@ -153,10 +154,12 @@ class SolidVolumes::Walls {
         neighbours[own].insert(other);
       }
     });
-    for (std::size_t i = 0; i < _spaces.size(); ++i)
+    for (std::size_t i = 0; i < _spaces.size(); ++i) {
       _spaces[i].thickness = i > OuterVolume && neighbours[i].size() > 1
                                  ? 2 * _spaces[i].size / _spaces[i].area
                                  : std::numeric_limits<double>::infinity();
+      _spaces[i].liesBetweenOthers = neighbours[i].size() > 1 + neighbours[i].count(OuterVolume);
+    }
   }
 
   /// Two lids in one slanted plane lie a rounding apart. What came in between them is no wider than that.
@@ -308,15 +311,18 @@ class SolidVolumes::Walls {
   }
 
   /// Counts how often the surface encloses each volume. The largest walls speak first. What lies between lids
-  /// only goes with the neighbour behind the largest of them.
+  /// only goes with the neighbour behind the largest of them. A recess lies in a single volume. So the
+  /// skin speaks first for a volume between several others, as between two decks of a ship, however low it
+  /// is.
   void ComputeNumbers() {
     struct Way {
       double given, silent;
       unsigned from, to;
       int rise;
       bool isUndecided;  ///< solid on one side, space on the other
+      bool isFirst = false;
       bool operator<(const Way& other) const {
-        return std::tie(given, silent) < std::tie(other.given, other.silent);
+        return std::tie(isFirst, given, silent) < std::tie(other.isFirst, other.given, other.silent);
       }
     };
     std::vector<std::vector<Way>> ways(OuterVolume + 1);
@@ -325,7 +331,8 @@ class SolidVolumes::Walls {
       if (high >= ways.size()) ways.resize(high + 1);
       const int rise = GetRise(wall);
       const bool isUndecided = 2 * wall.undecided > wall.given;
-      ways[low].push_back({wall.given, wall.silent, low, high, rise, isUndecided});
+      const bool isFirst = low == OuterVolume && wall.given > wall.silent && _spaces[high].liesBetweenOthers;
+      ways[low].push_back({wall.given, wall.silent, low, high, rise, isUndecided, isFirst});
       ways[high].push_back({wall.given, wall.silent, high, low, -rise, isUndecided});
     }
     _numbers.assign(ways.size(), 0);
