@@ -1352,6 +1352,16 @@ TEST(Repair, DecksPartAHullAndHollowNothing) {
   }
 }
 
+/// The tolerance flattens a blade of the solid, which is no sheet that came in.
+TEST(Repair, HandsOutNoSheetThatWasSolid) {
+  const Soup solid =
+      Prism({{0, 0}, {10, 0}, {10, 5}, {10.6, 5}, {10.6, 5.0001}, {10, 5.015}, {10, 10}, {0, 10}}, 0, 1);
+  QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  options.SetContactTolerance(0.01);
+  EXPECT_EQ(QORPolyBodyRepair(options).Run(*MakeBody(solid), nullptr, nullptr), E_FAIL);
+}
+
 /// The sheet has less area than the fin of a long gap.
 TEST(Repair, TellsOfASmallSheetThatIsNoFin) {
   const Soup sheet{{{2, 0, 0}, {2.1, 0, 0}, {2.1, 0.1, 0}, {2, 0.1, 0}}, {{0, 1, 2}, {0, 2, 3}}};

@@ -8,7 +8,8 @@ class QORPolyBodyOverlay;
 namespace Poly::HWO {
 
 /// S_FALSE if healing has dropped a sheet with triangles that are wider than a fin; without `keepsSheets` it
-/// has dropped all. Lids are no sheets. E_FAIL if a sheet that is kept has bounded a volume, which is gone.
+/// has dropped all. Lids are no sheets. E_FAIL if a sheet that is kept was torn off a solid: it has bounded a
+/// volume, which is gone, or came from a body that was nothing but solid.
 ///
 /// Call it before the result is built, which changes the overlay.
 HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double widestFin);

@@ -12,6 +12,7 @@
 #include "QORPolyBody.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 
 namespace Poly::HWO {
 
@@ -41,11 +42,17 @@ bool IsOnlyLid(QORPolyOverlayFace* face, int triangle) {
 
 HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double widestFin) {
   HRESULT code = S_OK;
+  bool hasSolid = false, hasSheet = false;
   for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      if (!IsInPlay(face, triangle) || !IsBesideSolids(face, triangle)) continue;
+      if (!IsInPlay(face, triangle)) continue;
+      if (!IsBesideSolids(face, triangle)) {
+        hasSolid = true;
+        continue;
+      }
       if (keepsSheets && IsTriangleEnabled(face, triangle)) {
         if (HasVolumeInFiliation(face, triangle)) return E_FAIL;
+        hasSheet = true;
         continue;
       }
       if (code != S_OK) continue;
@@ -53,7 +60,8 @@ HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double 
       face->mesh->GetTrianglePoints(triangle, a, b, c);
       if (GetWidth(a, b, c) > widestFin && !IsOnlyLid(face, triangle)) code = S_FALSE;
     }
-  return code;
+  const bool hadSheets = overlay.GetOperand(0)->dimensions != QORPolyOverlayOperand::Solids;
+  return hasSolid && hasSheet && !hadSheets ? E_FAIL : code;
 }
 
 HRESULT CheckSheets(const QORPolyBody& body, double gap) {
