@@ -23,8 +23,10 @@ class CoveredContacts {
 
   /// How many contacts there are on a triangle, as seen from a contact.
   static double GetDensity(const Contacts& contacts);
+  /// Returns false if the triangles only touch, or lie in one plane.
+  static bool IsCrossing(const Overlay::NonTolerantContactInfo& contact);
   /// For each contact, whether it is covered all along and on all sides. Where rounding might decide it is
-  /// not, and neither is a contact that is no plain crossing.
+  /// not, and neither is a contact that is no crossing.
   std::vector<char> Find() const;
 
  private:

@@ -161,20 +161,27 @@ void BlockOffset::RemoveCoveredTriangles() {
 }
 
 void BlockOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
-  if (!_openSpace) {
-    // Needles between many blocks may be judged wrongly, so the second attempt cuts them all if it can.
-    if (CoveredContacts::GetDensity(contacts) < (_shake > 0 ? Dense : WorthJudging)) return;
-    _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
-  }
+  // Needles between many blocks may be judged wrongly, so the second attempt cuts them all if it can.
+  if (!_openSpace && CoveredContacts::GetDensity(contacts) < (_shake > 0 ? Dense : WorthJudging)) return;
+
+  // On a regular body hundreds of triangles may meet in one point but for rounding, where each cuts all
+  // others. Most of them only touch there, and what touches is never covered, so that it tells beforehand.
+  const auto isTooDense = [this](const CoveredContacts::Contacts& left) {
+    return _shake == 0 && CoveredContacts::GetDensity(left) >= Dense;
+  };
+  CoveredContacts::Contacts touching;
+  std::ranges::remove_copy_if(contacts, std::back_inserter(touching), CoveredContacts::IsCrossing);
+  _isTooDense = isTooDense(touching);
+  if (_isTooDense) return contacts.clear();
+
+  if (!_openSpace) _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
   const std::vector<char> isCovered =
       CoveredContacts(_blocks, *_probe, _openSpace.get(), contacts, GetThreadMode()).Find();
   std::size_t nbLeft = 0;
   for (std::size_t i = 0; i < contacts.size(); ++i)
     if (!isCovered[i]) contacts[nbLeft++] = contacts[i];
   contacts.resize(nbLeft);
-  // On a regular body hundreds of triangles may meet in one point but for rounding, where each cuts all
-  // others.
-  _isTooDense = _shake == 0 && CoveredContacts::GetDensity(contacts) >= Dense;
+  _isTooDense = isTooDense(contacts);
   if (_isTooDense) contacts.clear();
 }
 

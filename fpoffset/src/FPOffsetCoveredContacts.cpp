@@ -498,6 +498,10 @@ double CoveredContacts::GetDensity(const Contacts& contacts) {
   return contacts.empty() ? 0 : squares / (2.0 * contacts.size());
 }
 
+bool CoveredContacts::IsCrossing(const NonTolerantContactInfo& contact) {
+  return contact.GetNbPoints() == 2 && !GetCommonEdges(contact, 0) && !GetCommonEdges(contact, 1);
+}
+
 CoveredContacts::Start CoveredContacts::FindStart(int triangle) const {
   // Among triangles in one plane the pairs behind this one are not the same everywhere.
   const auto first = _contactsOf.begin() + _first[triangle], end = _contactsOf.begin() + _first[triangle + 1];
