@@ -473,7 +473,20 @@ CoveredContacts::CoveredContacts(const BlockMesh& mesh, const WindingProbe& prob
   _contactsOf.resize(sum);
   for (int i = static_cast<int>(contacts.size()) - 1; i >= 0; --i)
     for (const auto& side : contacts[i].sides) _contactsOf[--_first[side.number]] = i;
-  ForEachTriangle([this](int triangle) { _starts[triangle] = FindStart(triangle); });
+  // Only where crossings are at home: first for those triangles that are asked first, then for the others
+  // where that has failed.
+  for (const bool isSecond : {false, true}) {
+    std::vector<char> isWanted(_starts.size());
+    for (int i = 0; i < std::ssize(contacts); ++i) {
+      if (!IsCrossing(contacts[i])) continue;
+      const auto& sides = contacts[i].sides;
+      const int home = GetHome(i), other = sides[0].number + sides[1].number - home;
+      if (!_starts[home].isKnown) isWanted[isSecond ? other : home] = true;
+    }
+    ForEachTriangle([&](int triangle) {
+      if (isWanted[triangle]) _starts[triangle] = FindStart(triangle);
+    });
+  }
 }
 
 template <class Body>
@@ -529,7 +542,9 @@ int CoveredContacts::GetHome(int contact) const {
 std::vector<char> CoveredContacts::Find() const {
   std::vector<char> isCovered(_contacts.size());
   ForEachTriangle([&](int triangle) {
-    const auto isHome = [&](int contact) { return GetHome(contact) == triangle; };
+    const auto isHome = [&](int contact) {
+      return IsCrossing(_contacts[contact]) && GetHome(contact) == triangle;
+    };
     const auto first = _contactsOf.begin() + _first[triangle],
                end = _contactsOf.begin() + _first[triangle + 1];
     if (!_starts[triangle].isKnown || std::none_of(first, end, isHome)) return;
