@@ -25,20 +25,3 @@ struct NonTolerantContactInfo {
 };
 
 }  // namespace Poly::Overlay
-
-namespace PolyOverlay {
-
-/// Returns -1, 0 or 1: by the smaller triangle, by the larger one, then by the points. Which triangle came
-/// first does not count.
-int CompareTrianglePairs(const Poly::Overlay::NonTolerantContactInfo& a,
-                         const Poly::Overlay::NonTolerantContactInfo& b);
-inline bool TrianglePairLess(const Poly::Overlay::NonTolerantContactInfo& a,
-                             const Poly::Overlay::NonTolerantContactInfo& b) {
-  return CompareTrianglePairs(a, b) < 0;
-}
-inline bool TrianglePairEqual(const Poly::Overlay::NonTolerantContactInfo& a,
-                              const Poly::Overlay::NonTolerantContactInfo& b) {
-  return CompareTrianglePairs(a, b) == 0;
-}
-
-}  // namespace PolyOverlay

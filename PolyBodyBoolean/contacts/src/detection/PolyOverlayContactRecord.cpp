@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "PolyOverlayCoordinates.h"
-#include "PolyOverlayNonTolerantContactInfo.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 
@@ -53,16 +52,6 @@ QORPolyOverlayElement* GetOrAddSupport(const QORPolyBodyOverlay& overlay, const 
   if (place.GetKind(0) == Place::Corner) return cell->GetOrAddTip(side.vertices[k]);
   if (place.GetKind(0) == Place::Edge) return cell->GetOrAddBar(side.vertices[k], side.vertices[(k + 1) % 3]);
   return cell->AsFace() ? cell->AsFace()->GetOrAddTriangle(side.number) : nullptr;
-}
-
-int CompareTrianglePairs(const Poly::Overlay::NonTolerantContactInfo& a,
-                         const Poly::Overlay::NonTolerantContactInfo& b) {
-  const auto rankOf = [](const Poly::Overlay::NonTolerantContactInfo& info) {
-    const Triangle first = info.sides[0].GetTriangle(), second = info.sides[1].GetTriangle();
-    return std::tuple(std::min(first, second), std::max(first, second), info.packed);
-  };
-  const auto order = rankOf(a) <=> rankOf(b);
-  return (order > 0) - (order < 0);
 }
 
 }  // namespace PolyOverlay

@@ -1,5 +1,7 @@
 // The exact contacts between two trees over overlay faces.
 #include <algorithm>
+#include <array>
+#include <cstdint>
 #include <optional>
 
 #include "PolyDescendPairs.h"
@@ -92,41 +94,61 @@ void TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
   }
 }
 
+/// A contact with its place in the order: by the smaller triangle, by the larger one, then by the points.
+/// Which triangle came first does not count.
+struct RankedContact {
+  std::array<std::uint64_t, 3> rank;
+  const NonTolerantContactInfo* contact;
+
+  explicit RankedContact(const NonTolerantContactInfo& info) : contact(&info) {
+    const auto numberOf = [&](int side) {
+      const Triangle triangle = info.sides[side].GetTriangle();
+      return std::uint64_t{triangle.cellId} << 32 | static_cast<unsigned>(triangle.triangle);
+    };
+    const auto [smaller, larger] = std::minmax({numberOf(0), numberOf(1)});
+    rank = {smaller, larger, info.packed};
+  }
+  bool operator<(const RankedContact& other) const { return rank < other.rank; }
+  bool operator==(const RankedContact& other) const { return rank == other.rank; }
+};
+
 /// Returns what all stretches have found in the order of the pairs of triangles, each pair once. A
 /// *samplesort*: a sample of the pairs cuts the order into parts, which are collected and sorted on their
 /// own.
-std::vector<NonTolerantContactInfo> GatherInOrder(std::vector<NodeQuery>& queries, ThreadMode mode) {
+std::vector<NonTolerantContactInfo> GatherInOrder(const std::vector<NodeQuery>& queries, ThreadMode mode) {
   constexpr std::size_t MostParts = 256;     // several for each thread
   constexpr std::size_t SamplesOfPart = 16;  // so that the parts are of similar size
+  std::vector<std::vector<RankedContact>> runs(queries.size());
+  const auto sort = [&](std::size_t i, std::size_t, unsigned) {
+    runs[i].reserve(queries[i].contacts.size());
+    for (const NonTolerantContactInfo& contact : queries[i].contacts) runs[i].emplace_back(contact);
+    std::sort(runs[i].begin(), runs[i].end());
+  };
+  ForEachRange(runs.size(), 1, sort, mode);
+
   std::size_t count = 0;
-  for (const NodeQuery& query : queries) count += query.contacts.size();
+  for (const auto& run : runs) count += run.size();
   if (count == 0) return {};
   const std::size_t nbParts = std::min(MostParts, count / IndexGrain + 1),
                     step = count / (nbParts * SamplesOfPart) + 1;
-  std::vector<NonTolerantContactInfo> samples;
-  std::size_t next = 0;  // in the stretch at hand
-  for (const NodeQuery& query : queries) {
-    for (; next < query.contacts.size(); next += step) samples.push_back(query.contacts[next]);
-    next -= query.contacts.size();
+  std::vector<RankedContact> samples;
+  std::size_t next = 0;  // in the run at hand
+  for (const auto& run : runs) {
+    for (; next < run.size(); next += step) samples.push_back(run[next]);
+    next -= run.size();
   }
-  std::sort(samples.begin(), samples.end(), TrianglePairLess);
+  std::sort(samples.begin(), samples.end());
 
-  const auto sort = [&](std::size_t i, std::size_t, unsigned) {
-    std::sort(queries[i].contacts.begin(), queries[i].contacts.end(), TrianglePairLess);
-  };
-  ForEachRange(queries.size(), 1, sort, mode);
   return Gather<NonTolerantContactInfo>(nbParts, 1, mode, [&](std::size_t part, auto& found) {
     const std::size_t first = part * samples.size() / nbParts, end = (part + 1) * samples.size() / nbParts;
-    for (const NodeQuery& query : queries) {
-      const auto find = [&](std::size_t sample) {
-        return std::lower_bound(query.contacts.begin(), query.contacts.end(), samples[sample],
-                                TrianglePairLess);
-      };
-      found.insert(found.end(), part == 0 ? query.contacts.begin() : find(first),
-                   part + 1 == nbParts ? query.contacts.end() : find(end));
-    }
-    std::sort(found.begin(), found.end(), TrianglePairLess);
-    found.erase(std::unique(found.begin(), found.end(), TrianglePairEqual), found.end());
+    std::vector<RankedContact> ranked;
+    for (const auto& run : runs)
+      ranked.insert(ranked.end(),
+                    part == 0 ? run.begin() : std::lower_bound(run.begin(), run.end(), samples[first]),
+                    part + 1 == nbParts ? run.end() : std::lower_bound(run.begin(), run.end(), samples[end]));
+    std::sort(ranked.begin(), ranked.end());
+    ranked.erase(std::unique(ranked.begin(), ranked.end()), ranked.end());
+    for (const RankedContact& one : ranked) found.push_back(*one.contact);
   });
 }
 
