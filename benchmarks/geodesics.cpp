@@ -40,6 +40,10 @@ void OverFlatSheets(benchmark::State& state) {
   test::Random random(7);
   FindWays(state, test::MakeBody(test::Sheet(1, 1, n, n, 0, random)));
 }
+/// Around a ball, ways on all sides are nearly as short.
+void OverBalls(benchmark::State& state) {
+  FindWays(state, test::MakeBody(test::Sphere({}, 1, static_cast<int>(state.range(0)))));
+}
 
 void Sizes(benchmark::internal::Benchmark* benchmark) {
   for (const int n : {16, 64, 128, 256}) benchmark->Arg(n);
@@ -51,3 +55,4 @@ void Sizes(benchmark::internal::Benchmark* benchmark) {
 BENCHMARK(Build)->Apply(Sizes);
 BENCHMARK(OverRocks)->Apply(Sizes);
 BENCHMARK(OverFlatSheets)->Apply(Sizes);
+BENCHMARK(OverBalls)->Apply(Sizes);

@@ -34,10 +34,11 @@ class QORPolyCellPoint;
 ///     QORPolyBodyGeodesic geodesic(&body);
 ///     if (geodesic.ComputeGeodesic(start, end) == S_OK) use(geodesic.GetGeodesicCurves());
 ///
-/// No way over the surface is shorter, but for rounding. The way back is the same way. Over a scan of a
-/// million triangles a way from end to end takes up to some seconds, a short one next to nothing. Fine smooth
-/// round shapes cost more, since ways on all sides of a bulge stay nearly as short: far around a ball, 40,000
-/// triangles take half a second, and a million a minute and 5 GB.
+/// No way over the surface is shorter by more than a millionth. The way back is the same way. Over a scan of
+/// a million triangles a way from end to end takes up to some seconds, a short one next to nothing. Smooth
+/// round shapes cost most, since ways on all sides of a bulge stay nearly as short: far around a ball of a
+/// million triangles a way takes some seconds and half a gigabyte, and so does one around a cylinder of ten
+/// thousand sides.
 ///
 /// Where more than two triangles meet along a line, a way may go on from each of them on any other one. It
 /// does not matter which way triangles are turned.

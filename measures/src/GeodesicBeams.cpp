@@ -9,8 +9,8 @@
 // - Of all beams that meet an apex across the same side only the one that is first there goes on past both
 //   sides of it; the others have crossed its way on one of them (Chen and Han).
 // - Where two beams light the same part of a side, only the nearer one keeps it.
-// - Parts of a beam that meet again behind a flat vertex become one. So a flat region costs no more than its
-//   triangles, however fine they are.
+// - Parts of a beam that meet again behind a vertex become one where the surface is flat or smooth. So a flat
+//   region costs no more than its triangles, however fine they are, and a smooth one little more.
 // The last two need beams side by side. So these do not go on one by one: they wait until it is the turn of
 // the vertex before them, and then all cross the triangles around it (as in the method of Qin and others).
 //
@@ -32,10 +32,11 @@ using Flat = GeodesicFlatPoint;
 
 /// Part of a length, or an angle, that may be rounding.
 constexpr double Rounding = 1e-11;
-/// Part of a length by which the sources of two beams may differ that are joined. Where a flat region comes
-/// from a file with rounded coordinates, they differ by the square of that rounding. A way that is off by
-/// so little is longer by the square of it only.
-constexpr double SameSource = 1e-9;
+/// Part of a length by which the sources of two beams may differ that are joined. Behind the vertices of a
+/// smooth surface, or of a flat one from a file with rounded coordinates, they differ only sideways, and a
+/// way whose source is off by so little sideways is longer by the square of it. So where the beams meet,
+/// their distances may differ by that square.
+constexpr double SameSource = 1e-3;
 
 double Length(double x, double y) { return std::sqrt(x * x + y * y); }
 bool IsLess(double a, double b) { return a < b * (1 - Rounding); }
@@ -256,11 +257,12 @@ void GeodesicBeams::Cut(Step& beam, const Step& by) {
   (start > beam.low ? beam.high : beam.low) = start > beam.low ? start : end;
 }
 
-/// Returns true if two beams beside each other come from the same place through the same triangle.
+/// Returns true if two beams beside each other come from nearly the same place through the same triangle.
 bool GeodesicBeams::AreOne(const Step& first, const Step& second) {
-  const double most = SameSource * first.GetDistance(first.high);
+  const double distance = first.GetDistance(first.high), most = SameSource * distance;
   const auto isSame = [&](double a, double b) { return std::abs(a - b) <= most; };
-  return first.left == second.left && isSame(first.high, second.low) &&
+  return first.left == second.left && std::abs(first.high - second.low) <= SameSource * most &&
+         std::abs(distance - second.GetDistance(second.low)) <= SameSource * most &&
          isSame(first.distance, second.distance) && isSame(first.source.x, second.source.x) &&
          isSame(first.source.y, second.source.y);
 }
