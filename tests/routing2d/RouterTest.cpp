@@ -527,45 +527,40 @@ TEST(Router, AWayLeadsWhereItKeepsItsDistance) {
   }
 }
 
-// The middle box leaves the port of the third one no room for a line that runs straight into it. The line
-// keeps its distance from the middle box and steps aside at the port.
-TEST(Router, ALineStepsAsideWhereItsPortIsInLineWithABox) {
-  for (const auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors})
-    for (const bool isTurned : {false, true}) {
-      Router router(QORMathBox2D({-500, -500}, {1000, 1000}), 1);
-      router.SetMinimalDistanceBetweenConnectorsAndBoxes(10);
-      router.AddBox(1, QORMathBox2D({0, 0}, {100, 60}), {});
-      router.AddBox(2, QORMathBox2D({200, 0}, {320, 60}), {});
-      router.AddBox(3, QORMathBox2D({420, 40}, {520, 100}), {});
-      router.AddPort(1, 1, Routing::Right, Routing::Fixed, 0, 0, 0.5);
-      router.AddPort(2, 3, Routing::Left, Routing::Fixed, 0, 0, 0.6);
-      router.AddConnector(1, isTurned ? 2 : 1, isTurned ? 1 : 2);
-      router.Compute(mode);
-      const Points line = Polylines(router, 1)[0];
-      ASSERT_EQ(line.size(), 6u);
-      EXPECT_GE(line[2].y, 70);
-      const double step = line[isTurned ? 1 : 4].x;
-      EXPECT_GE(step, 330);
-      EXPECT_LE(step, 410);
-    }
+/// The line from the right side of a box of 100 by 60 to the left side of the last one, with another box
+/// between them. `startAt` and `endAt` tell where its ports lie.
+Points LinePastABox(Routing::ConnectorComputeMode mode, bool isTurned, const QORMathBox2D& middle,
+                    double startAt, const QORMathBox2D& last, double endAt) {
+  Router router(QORMathBox2D({-500, -500}, {1000, 1000}), 1);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(10);
+  router.AddBox(1, QORMathBox2D({0, 0}, {100, 60}), {});
+  router.AddBox(2, middle, {});
+  router.AddBox(3, last, {});
+  router.AddPort(1, 1, Routing::Right, Routing::Fixed, 0, 0, startAt);
+  router.AddPort(2, 3, Routing::Left, Routing::Fixed, 0, 0, endAt);
+  router.AddConnector(1, isTurned ? 2 : 1, isTurned ? 1 : 2);
+  router.Compute(mode);
+  return Polylines(router, 1)[0];
 }
 
-// Straight on from its port the line would come too near to the middle box. It turns off before that.
-TEST(Router, ALineTurnsOffBeforeABoxInLineWithItsPort) {
+TEST(Router, ALineKeepsOffABoxInLineWithItsPort) {
   for (const auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors})
     for (const bool isTurned : {false, true}) {
-      Router router(QORMathBox2D({-500, -500}, {1000, 1000}), 1);
-      router.SetMinimalDistanceBetweenConnectorsAndBoxes(10);
-      router.AddBox(1, QORMathBox2D({0, 0}, {100, 60}), {});
-      router.AddBox(2, QORMathBox2D({260, -20}, {320, 20}), {});
-      router.AddBox(3, QORMathBox2D({800, 100}, {900, 160}), {});
-      router.AddPort(1, 1, Routing::Right, Routing::Fixed, 0, 0, 0.4);
-      router.AddPort(2, 3, Routing::Left, Routing::Fixed, 0, 0, 0.5);
-      router.AddConnector(1, isTurned ? 2 : 1, isTurned ? 1 : 2);
-      router.Compute(mode);
-      const Points line = Polylines(router, 1)[0];
-      ASSERT_EQ(line.size(), 4u);
-      EXPECT_LE(line[1].x, 250);
+      // The middle box leaves the port of the last one no room for a line that runs straight into it. The
+      // line keeps its distance from the middle box and steps aside at the port.
+      const Points aside = LinePastABox(mode, isTurned, QORMathBox2D({200, 0}, {320, 60}), 0.5,
+                                        QORMathBox2D({420, 40}, {520, 100}), 0.6);
+      ASSERT_EQ(aside.size(), 6u);
+      EXPECT_GE(aside[2].y, 70);
+      const double step = aside[isTurned ? 1 : 4].x;
+      EXPECT_GE(step, 330);
+      EXPECT_LE(step, 410);
+
+      // Straight on from its port the line would come too near to the middle box. It turns off before that.
+      const Points off = LinePastABox(mode, isTurned, QORMathBox2D({260, -20}, {320, 20}), 0.4,
+                                      QORMathBox2D({800, 100}, {900, 160}), 0.5);
+      ASSERT_EQ(off.size(), 4u);
+      EXPECT_LE(off[1].x, 250);
     }
 }
 
