@@ -74,7 +74,7 @@ HRESULT QORPolyBodyBoolean::Run(QORPolyBoolean::BooleanOperation operation, QORP
   const QORPolyBodyBooleanOptions& options = _implementation->GetOptions();
   if (options.DoMeshBoolean()) return _implementation->RunOnMeshes(operation, result);
   if (!options.DoIgnoreLegacySwitch() && IsLegacySwitchOn())
-    return RunLegacyRoute(operation, result, observer);
+    return RunWithoutOverlay(operation, result, observer);
 
   HRESULT code = Run();
   if (SUCCEEDED(code)) code = GetResult(result, observer, operation);
@@ -131,8 +131,8 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyBoolean::GetResult(QORPolyBodyNaryObserve
   return zul::SharedPtr<QORPolyBody>::Attach(result);
 }
 
-HRESULT QORPolyBodyBoolean::RunLegacyRoute(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
-                                           QORPolyBodyNaryObserver* observer) {
+HRESULT QORPolyBodyBoolean::RunWithoutOverlay(QORPolyBoolean::BooleanOperation operation,
+                                              QORPolyBody*& result, QORPolyBodyNaryObserver* observer) {
   if (_implementation->GetOperands().size() < 2) return E_FAIL;
   const QORPolyBodyOperandInfo &a = _implementation->GetOperands()[0], &b = _implementation->GetOperands()[1];
   QORPolyBodyGriddedBoolean boolean(*a.body, a.transformation, *b.body, b.transformation);

@@ -1,4 +1,4 @@
-// Booleans of plain solids do without an overlay: `BuildBody` in `GriddedBooleanBody.cpp` makes their faces.
+// Booleans of plain solids do without an overlay: `BuildBody` in `DirectBooleanBody.cpp` makes their faces.
 
 #include "QORPolyOverlayBodyBuilder.h"
 

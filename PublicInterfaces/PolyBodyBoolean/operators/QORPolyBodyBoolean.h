@@ -115,8 +115,8 @@ class QOR_EXPORT QORPolyBodyBoolean {
   /// Makes the attempts that are left, until one cuts the operands and `finish` succeeds, too. `finish` may
   /// be empty. Answers `code` if none is left.
   HRESULT MakeAttempts(HRESULT code, const std::function<HRESULT()>& finish);
-  HRESULT RunLegacyRoute(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
-                         QORPolyBodyNaryObserver* observer);
+  HRESULT RunWithoutOverlay(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
+                            QORPolyBodyNaryObserver* observer);
   void RestartCapture();
   void CloseCapture();
 

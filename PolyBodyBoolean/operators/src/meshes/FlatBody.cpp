@@ -7,7 +7,7 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolySubMesh.h"
 
-namespace Poly::GriddedBoolean {
+namespace Poly::DirectBoolean {
 
 bool IsFrozen(QORIPolySurface* surface) {
   const auto* const part = QORPolySubMesh::Cast(surface);
@@ -66,4 +66,4 @@ void FlatBody::Fill(const QORPolyBody& body) {
   ThrowIfFailed(mesh->Fill(std::move(positions), std::move(triangles)));
 }
 
-}  // namespace Poly::GriddedBoolean
+}  // namespace Poly::DirectBoolean

@@ -6,7 +6,7 @@
 #include "QORPolyBody.h"
 #include "QORPolyMeshImpl.h"
 
-namespace Poly::GriddedBoolean {
+namespace Poly::DirectBoolean {
 
 /// All faces of a body in one mesh.
 ///
@@ -39,4 +39,4 @@ class FlatBody final : public QORIPolyLayer {
 /// Returns true for a surface that nobody can edit, so that bodies may share it.
 bool IsFrozen(QORIPolySurface* surface);
 
-}  // namespace Poly::GriddedBoolean
+}  // namespace Poly::DirectBoolean

@@ -4,7 +4,7 @@
 #include <optional>
 #include <set>
 
-#include "GriddedBooleanRecords.h"
+#include "DirectBooleanRecords.h"
 #include "PolyBoolean3DMeshWriter.h"
 #include "PolyBoolean3DOperands.h"
 #include "PolyBoolean3DPipeline.h"
@@ -18,7 +18,7 @@
 #include "QORPolyMeshArrangement.h"
 #include "QORPolySubMesh.h"
 
-namespace Poly::GriddedBoolean {
+namespace Poly::DirectBoolean {
 
 namespace {
 
@@ -319,7 +319,7 @@ bool LosesOrigins(const Records& records, const Boolean3D::Boundary& boundary,
 
 }  // namespace
 
-}  // namespace Poly::GriddedBoolean
+}  // namespace Poly::DirectBoolean
 
 QORPolyBodyGriddedBoolean::QORPolyBodyGriddedBoolean(const QORPolyBody& first,
                                                      const QORMathTransformation* firstTransformation,
@@ -364,7 +364,7 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyGriddedBoolean::Combine(QORPolyBoolean::B
                                                                QORPolyBodyNaryObserver* observer,
                                                                const std::function<void()>& begin,
                                                                QORProgressCallback* progress) const {
-  using namespace Poly::GriddedBoolean;
+  using namespace Poly::DirectBoolean;
   using namespace Poly::Boolean3D;
   const auto report = [progress](double done) {
     if (progress && !progress->SetProgress(done, 100)) Poly::ThrowExceptionHR(E_ABORT);

@@ -15,7 +15,7 @@
 #include <optional>
 #include <set>
 
-#include "GriddedBooleanRecords.h"
+#include "DirectBooleanRecords.h"
 #include "PolyExceptionHR.h"
 #include "PolyMap.h"
 #include "PolyOverlayCleanUps.h"
@@ -32,7 +32,7 @@
 #include "QORPolyMeshNormalComputer.h"
 #include "QORPolySurfaceVertexLine.h"
 
-namespace Poly::GriddedBoolean {
+namespace Poly::DirectBoolean {
 
 std::vector<int> MeetingTriangles::GetRecords(int a, int b) const {
   std::vector<int> around;
@@ -810,4 +810,4 @@ zul::SharedPtr<QORPolyBody> BuildBody(Records& records, const MeetingTriangles& 
   return BodyBuilder(records, bars, observer).Run();
 }
 
-}  // namespace Poly::GriddedBoolean
+}  // namespace Poly::DirectBoolean

@@ -12,7 +12,7 @@
 
 class QORPolyBodyNaryObserver;
 
-namespace Poly::GriddedBoolean {
+namespace Poly::DirectBoolean {
 
 /// A face of an operand, or one connected piece of it.
 struct FaceRecord {
@@ -89,4 +89,4 @@ class MeetingTriangles {
 zul::SharedPtr<QORPolyBody> BuildBody(Records& records, const MeetingTriangles& bars,
                                       QORPolyBodyNaryObserver* observer);
 
-}  // namespace Poly::GriddedBoolean
+}  // namespace Poly::DirectBoolean
