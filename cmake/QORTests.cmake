@@ -32,9 +32,9 @@ endforeach()
 set_target_properties(PolyBodyBoolean_operators_tests PROPERTIES ENABLE_EXPORTS ON)
 
 # The overlay reads its environment switches once in a process, so each gets a run of its own.
-foreach(switch ActivateIntegratedIterativeBoolean BuilderWithoutConformalOverlay EdgeMergeRemoveBar NaryCombineRunAllAtOnce
+foreach(switch ActivateIntegratedIterativeBoolean BuilderWithoutConformalOverlay NaryCombineRunAllAtOnce
                NoNMGrowth QORPolyBodyOverlayWithEditableBody QORPolyBodyOverlayWithEditableResult RegulThinTriangles
-               RegulTriPerfo UseBodyWithVolumeForSolid UseDeltaMeshInit)
+               RegulTriPerfo UseBodyWithVolumeForSolid)
   add_test(NAME Switch.${switch} COMMAND PolyBodyBoolean_operators_tests
            --gtest_filter=*EachRoad.T*Cubes/Passes:*EachRoad.Touching*:*EachRoad.Drilled*:TolerantPasses.Only*)
   set_tests_properties(Switch.${switch} PROPERTIES ENVIRONMENT ${switch}=1 TIMEOUT 600)

@@ -118,7 +118,7 @@ const std::pair<const char*, std::function<void(QORPolyBody&, QORPolyBody&)>> Op
        QORPolyBodyIntersect intersect(&options);
        QORPolyBody* result = nullptr;
        if (SUCCEEDED(intersect.Run(a, nullptr, b, nullptr, false))) intersect.GetResult(result, nullptr);
-       if (result) Body::Attach(result);
+       if (result) Body::Attach(result).Reset();
      }},
     {"healing",
      [](QORPolyBody& a, QORPolyBody&) {
@@ -182,28 +182,6 @@ TEST(RandomBodies, OperatorsEndAndLeaveTheirOperandsAlone) {
       ASSERT_EQ(test::Describe(*a), before[0]);
       ASSERT_EQ(test::Describe(*b), before[1]);
     }
-  }
-}
-
-TEST(RepeatedTriangles, CountAsOne) {
-  test::Triangles box, other;
-  box.AddBox({0, 0, 0}, {2, 2, 2});
-  other.AddBox({1, 1, 1}, {2, 2, 2});
-  const Body tool = QORPolyBody::NewNative();
-  tool->MakeFace(test::MakeMesh(other).get());
-  std::vector<double> expected;
-  for (int copies = 1; copies <= 1000; copies *= 1000) {
-    test::Triangles repeated{box.points, {}};
-    for (int i = 0; i < copies; ++i)
-      repeated.corners.insert(repeated.corners.end(), box.corners.begin(), box.corners.end());
-    const Body body = QORPolyBody::NewNative();
-    body->MakeFace(test::MakeMesh(repeated).get());
-    QORPolyBody* made = nullptr;
-    ASSERT_EQ(QORPolyBodyBoolean().Run(*body, nullptr, *tool, nullptr, QORPolyBoolean::eBooleanUnion, made),
-              S_OK);
-    const std::vector<double> numbers = test::Describe(*Body::Attach(made));
-    if (copies == 1) expected = numbers;
-    EXPECT_EQ(numbers.size(), expected.size());
   }
 }
 

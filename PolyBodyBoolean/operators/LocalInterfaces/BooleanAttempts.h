@@ -73,7 +73,6 @@ const char* Describe(BooleanAttempt::Way way);
 /// What has become of an attempt.
 struct AttemptReport {
   BooleanAttempt attempt;
-  HRESULT code = S_OK;
   Refusal refusal = Refusal::None;
   KeySet<Triangle> lostWalls;    ///< for which it was refused
   bool hasCrushedSolid = false;  ///< by losing these walls, an operand has lost most of its volume

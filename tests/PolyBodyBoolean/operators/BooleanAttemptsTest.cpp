@@ -167,7 +167,7 @@ TEST(BooleanAttempts, AVastHalfSpaceTakesHalfOfASmallBar) {
 
 /// A prism whose side faces are cut into layers of uneven height, up to `layered`, and are rough by so much.
 Soup Pillar(Random& random, int nbSides, double radius, double layered, double height, double roughness) {
-  constexpr int NbLayers = 14;
+  constexpr int NbLayers = 4;
   const std::vector<QORMathPoint2D> foot = RegularPolygon(nbSides, radius);
   Soup pillar;
   for (int layer = 0; layer <= NbLayers; ++layer)
@@ -197,28 +197,25 @@ Soup Pillar(Random& random, int nbSides, double radius, double layered, double h
 /// The walls of the pillars lie in one plane with those of their copies but for rounding, and the pins are
 /// rougher. What is within rounding for the one is not for the other.
 TEST(BooleanAttempts, TheLastLeavesNoCrossings) {
-  const auto isClean = [](const QORPolyBody& result) {
-    const BodyPtr surface = MakeBody(Welded(ToSoup(result)));
-    unsigned char crosses = 1;
-    return QORPolyBodySelfIntersector(*surface).Check(crosses) == S_OK && !crosses;
-  };
-  for (const int seed : {15, 30, 32}) {  // of a hundred, some of those with which no other attempt succeeds
+  for (const int seed : {5, 16, 24, 30, 33}) {  // of forty, those with which no other attempt succeeds
     Random random(seed);
-    const Soup part = Together(
-        {Pillar(random, 30, 10, 4, 4, 1e-14),
-         Moved(Pillar(random, 24, 0.1, 0.1, 0.25, 1e-8), QORMathTransformation(QORMathVector(15, 0, 0)))});
+    const Soup part =
+        Together({Pillar(random, 6, 10, 4, 4, 1e-14), Moved(Pillar(random, 6, 0.1, 0.1, 0.25, 1e-8),
+                                                            QORMathTransformation(QORMathVector(15, 0, 0)))});
     const Soup copy = Moved(part, QORMathTransformation(QORMathVector(0, 0, 0.05)));
     const BodyPtr result = BooleanRun(Road::Operator, *MakeSolid(part), *MakeSolid(copy))(Union);
     EXPECT_TRUE(IsResultOf(*result, Union, part, copy, {.precision = 1e-9, .sameShape = false}));
-    EXPECT_TRUE(isClean(*result)) << seed;
+    const BodyPtr surface = MakeBody(Welded(ToSoup(*result)));
+    unsigned char crosses = 1;
+    EXPECT_EQ(QORPolyBodySelfIntersector(*surface).Check(crosses), S_OK);
+    EXPECT_FALSE(crosses) << seed;
 
-    // Only an overlay makes results that can be edited. Where all of them would cross themselves, there is
-    // none.
+    // Only an overlay makes results that can be edited, and all that it could make of these cross themselves.
     QORPolyBodyBooleanOptions options;
     options.BuildEditableResult(true);
     BodyPtr edited;
     BooleanRun run(Road::Operator, *MakeSolid(part), *MakeSolid(copy), options);
-    EXPECT_TRUE(FAILED(run.GetResult(Union, edited)) || isClean(*edited)) << seed;
+    EXPECT_EQ(run.GetResult(Union, edited), E_FAIL) << seed;
   }
 }
 

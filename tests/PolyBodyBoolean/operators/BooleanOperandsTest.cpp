@@ -395,6 +395,19 @@ TEST(BooleanOperator, AnEdgeWithinAFaceStaysStraight) {
   EXPECT_NEAR(length, 12 * Side - 2 * Width + ofGroove + std::sqrt(2) * (Side - Width), 1e-9);
 }
 
+TEST(BooleanOperator, TrianglesThatAreGivenAHundredTimesCountAsOne) {
+  const Soup box = Box({0, 0, 0}, {2, 2, 2});
+  const BodyPtr body = MakeBody(Welded(Together(std::vector<Soup>(100, box)))),
+                tool = MakeBody(Box({1, 1, 1}, {3, 3, 3}));
+  BooleanRun run(Road::Operator, *body, *tool);
+  for (const auto& [operation, volume, area] :
+       {std::tuple(Union, 15.0, 42.0), {Intersection, 1, 6}, {Subtraction, 7, 24}}) {
+    const Soup result = ToSoup(*run(operation));
+    EXPECT_NEAR(Volume(result), volume, 1e-12);
+    EXPECT_NEAR(Area(result), area, 1e-12);
+  }
+}
+
 /// Rounding may part solids that touch when they are turned. What is known of them then does not hold without
 /// the turn.
 TEST(BooleanOperator, SolidsThatTouchMayBeTurnedBeforeABoolean) {
@@ -405,7 +418,7 @@ TEST(BooleanOperator, SolidsThatTouchMayBeTurnedBeforeABoolean) {
     const QORMathTransformation placement(0.05 * turn, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
     QORPolyBody* turned = nullptr;
     ASSERT_EQ(QORPolyBodyBoolean().Run(*tool, nullptr, *body, &placement, Union, turned), S_OK);
-    BodyPtr::Attach(turned);
+    BodyPtr::Attach(turned).Reset();
     EXPECT_NEAR(Area(ToSoup(*BooleanRun(Road::Operator, *body, *tool)(Union))), AreaOfOneSolid + AreaOfTool,
                 1e-9)
         << turn;
