@@ -76,6 +76,9 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// finite and have the same number of coordinates, and if all that the target definition offers is refused.
   /// Ends outside the limits are only reported.
   HRESULT SetProblemDefinition(zul::SharedPtr<QORPolyPPDefinition> definition);
+  /// Does the same with a definition straight from `new`. That belongs to the solver from then on, also when
+  /// this fails, so never pass what a `SharedPtr` holds by its plain pointer.
+  HRESULT SetProblemDefinition(QORPolyPPDefinition* definition);
   const zul::SharedPtr<QORPolyPPDefinition>& GetProblemDefinition() const { return _definition; }
   /// Starts on the same problem again.
   HRESULT Reset();

@@ -347,6 +347,20 @@ TEST(Solver, RefusesProblemsWithoutEnds) {
   EXPECT_EQ(RunToTheEnd(solver, false), S_OK);
 }
 
+TEST(Solver, OwnsADefinitionStraightFromNew) {
+  const Problem problem(Maze(PlanningWorld::Point));
+  for (const auto& target : {problem.target, QORPolyPPPositionPtr()}) {
+    const auto definition = zul::MakeShared<QORPolyPPDefinition>(problem.start, target);
+    {
+      Solver solver(*problem.checker);
+      definition->AddRef();  // the one that `new` gives
+      for (int time = 0; time < 2; ++time)
+        EXPECT_EQ(solver.SetProblemDefinition(definition.get()), target ? S_OK : E_FAIL);
+    }
+    EXPECT_EQ(definition->GetRefCount(), 1u);
+  }
+}
+
 /// Refuses the first ways of each segment and keeps count.
 class Judge : public QORPolyPathPlanningObserver {
  public:

@@ -119,6 +119,11 @@ HRESULT QORPolyPathPlanningSolver::SetProblemDefinition(zul::SharedPtr<QORPolyPP
   return S_OK;
 }
 
+HRESULT QORPolyPathPlanningSolver::SetProblemDefinition(QORPolyPPDefinition* definition) {
+  if (definition == _definition.get()) return SetProblemDefinition(_definition);  // is the solver's already
+  return SetProblemDefinition(zul::SharedPtr<QORPolyPPDefinition>::Attach(definition));
+}
+
 /// Returns true if the problem's trees can take the configuration.
 bool QORPolyPathPlanningSolver::Fits(const QORPolyPPPositionPtr& position) const {
   return position && position->Dimension() > 0 &&
