@@ -20,7 +20,8 @@ class QORTolerance;
 /// inside. Shells that are inside out are turned, unless the caller gives multiplicities: then a place that
 /// they enclose less than never is outside, but a subtraction takes it away all the same. An operand that is
 /// not closed (a hole, a single triangle turned over or given twice) does not tell inside from outside: then
-/// the operations that ask fail with E_FAIL. An empty result is a success.
+/// the operations that ask fail with E_FAIL. To learn which operand is to blame, unite each with an empty
+/// mesh: that fails for the one that is not closed. An empty result is a success.
 ///
 /// The result is closed, with its normals pointing out. Triangles that nothing crosses or touches are handed
 /// on as they are. New points are rounded to doubles, and among the triangles that were cut the points that

@@ -27,9 +27,11 @@ class QORProgressCallback;
 /// piece of a solid is closed by the part of the tool that lies in it. The operands are never changed, and
 /// results stand in the frame of the first. One `Run` serves any number of calls of `GetResult`.
 ///
-/// A lump that a sheet does not touch is on both of its sides, or with `eRemoveUntouched` on none. Sheets one
-/// behind the other in one tool should look to opposite sides in turn, else the piece between them goes to
-/// either side.
+/// A lump that a sheet does not cut is on both of its sides, or with `eRemoveUntouched` on none. **If the
+/// sheet cuts no lump at all, both sides are empty**, and at the latest level so is `eBothSides`. To halve a
+/// part by a plane, take as the tool a solid block that ends at the plane: it leaves each lump on its own
+/// side. Sheets one behind the other in one tool should look to opposite sides in turn, else the piece
+/// between them goes to either side.
 class QOR_EXPORT QORPolyBodySplitter {
  public:
   class QOR_EXPORT Options : public QORPolyBodyOverlayOptions {
@@ -61,7 +63,8 @@ class QOR_EXPORT QORPolyBodySplitter {
     eRHS = -1,  ///< outside it; where its normals point
     /// All of the body, with edges where the tool meets it. A solid gets walls, and a volume for each piece,
     /// if it can have volumes, the options keep dividing surfaces and the level is SplitVolumeKeepRemove or
-    /// later.
+    /// later. An empty body has nothing to give here, either; nor has any body, at the latest level, if the
+    /// tool is empty.
     eBothSides = 3
   };
   enum Status : int {

@@ -31,9 +31,16 @@ class QORProgressCallback;
 /// Operands should not cross themselves. Where one does, a place is inside when it is enclosed at least once,
 /// but the crossing may stay in the result as it is.
 ///
-/// One `Run` can serve several calls of `GetResult`. Operands cannot be taken away, so make one object for
-/// each pair. An object is used by one thread at a time; its result does not depend on how many threads work
-/// for it.
+/// The forms of `Run` without an operation serve several calls of `GetResult`. **They only begin the work:**
+/// - Without a tolerance, `Run` just looks at plain solids. Each `GetResult` is a boolean of its own, so a
+///   second result costs as much as the first.
+/// - With a tolerance, `Run` cuts the operands, and a further result costs little at the latest level. Below
+///   level 200 the cut is made anew for each.
+/// - Whether the cut is good enough shows only in a result. So `GetResult` may make further attempts, and may
+///   fail although `Run` did not.
+///
+/// Operands cannot be taken away, so make one object for each pair. An object is used by one thread at a
+/// time; its result does not depend on how many threads work for it.
 ///
 /// An attempt that fails is followed by others, unless the progress callback stopped it (E_ABORT). Without a
 /// tolerance, the first is the exact boolean of the triangles. If it refuses, these follow:
@@ -56,7 +63,8 @@ class QORProgressCallback;
 /// must forget at `Begins` what it has heard before; `Result` comes at most once.
 class QOR_EXPORT QORPolyBodyBoolean {
  public:
-  /// The default options, tolerant if this overlaying tolerance is above 0.
+  /// The default options, tolerant if this overlaying tolerance is above 0. They have no configuration, and
+  /// without one a tolerant result has no volumes.
   explicit QORPolyBodyBoolean(double tolerance);
   /// The options are copied; null stands for the defaults.
   explicit QORPolyBodyBoolean(const QORPolyBodyBooleanOptions* options = nullptr);
@@ -89,7 +97,7 @@ class QOR_EXPORT QORPolyBodyBoolean {
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
               QORPolyBodyNaryObserver* observer = nullptr);
 
-  // ---- cut the operands along each other once, then take results ----
+  // ---- several results of the same operands: see above what each costs ----
 
   HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation, int firstTag,
               const QORPolyBody& second, const QORMathTransformation* secondTransformation, int secondTag);

@@ -25,7 +25,8 @@ class QORPolyBodyNaryObserver;
 /// The bodies are never changed. The result stands in the frame of the first.
 class QOR_EXPORT QORPolyBodyIntersect {
  public:
-  /// The default options with this overlaying tolerance. It counts only once they are tolerant.
+  /// The default options. These are not tolerant, so the tolerance changes nothing until `SetOptions` brings
+  /// some that are.
   explicit QORPolyBodyIntersect(double tolerance);
   /// The options are copied; null stands for the defaults.
   explicit QORPolyBodyIntersect(const QORPolyBodyOverlayOptions* options = nullptr);
