@@ -23,6 +23,21 @@ run(${CMAKE_COMMAND} -G Ninja -S ${work}/prefix/share/doc/qorpoly/examples -B ${
     -DCMAKE_PREFIX_PATH=${work}/prefix -DCMAKE_CXX_COMPILER=${COMPILER} "-DCMAKE_CXX_FLAGS=${FLAGS}")
 run(${CMAKE_COMMAND} --build ${work}/examples --target measure)
 
+# So do the documents, and what they link to.
+set(doc ${work}/prefix/share/doc/qorpoly)
+file(GLOB documents ${doc}/*.md ${doc}/docs/*.md)
+foreach(document ${documents})
+  get_filename_component(folder ${document} DIRECTORY)
+  file(READ ${document} text)
+  string(REGEX MATCHALL "\\([^][() #:`]+\\.(md|h|cpp|png)" links "${text}")
+  foreach(link ${links})
+    string(SUBSTRING ${link} 1 -1 link)
+    if(NOT EXISTS ${folder}/${link})
+      message(FATAL_ERROR "${document} links to ${link}")
+    endif()
+  endforeach()
+endforeach()
+
 # Only configured: building it would compile the whole library once more.
 run(${CMAKE_COMMAND} -G Ninja -S ${SOURCE}/subproject -B ${work}/subproject -DCMAKE_CXX_COMPILER=${COMPILER})
 
