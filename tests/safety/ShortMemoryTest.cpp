@@ -90,7 +90,7 @@ TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
        },
        [&](bool hasFailed) {
          const int count = breps.Size();
-         for (void* const brep : breps) Body::Attach(static_cast<QORPolyBody*>(brep));
+         for (void* const brep : breps) static_cast<QORPolyBody*>(brep)->Release();
          breps.RemoveAll();
          return hasFailed || count == 1;
        }},

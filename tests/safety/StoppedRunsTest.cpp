@@ -91,7 +91,7 @@ TEST(StoppedRuns, LeaveOperandsAloneAndNoResult) {
       }
       ASSERT_EQ(result == nullptr, isStopped) << name << ", stop " << nbStops;
       ASSERT_EQ(observer.nbOpen, 0) << name << ", stop " << nbStops;
-      test::Body::Attach(std::exchange(result, nullptr));
+      test::Body::Attach(std::exchange(result, nullptr)).Reset();
     }
     EXPECT_GT(nbStops, 1) << name;
   }

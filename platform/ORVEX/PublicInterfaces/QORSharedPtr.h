@@ -35,7 +35,8 @@ class SharedPtr {
     return *this;
   }
 
-  static SharedPtr Attach(T* object) {
+  /// Gives the pointer that takes over the caller's reference. It changes no other pointer, so assign it.
+  [[nodiscard]] static SharedPtr Attach(T* object) {
     SharedPtr result;
     result._object = object;
     return result;
