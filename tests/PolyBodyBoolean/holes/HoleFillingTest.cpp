@@ -207,6 +207,17 @@ TEST(HoleFilling, ALooseTriangleStaysOpen) {
   EXPECT_EQ(mesh->GetNbTriangles(), 1);
 }
 
+/// A wall between the borders of two decks would lie on the hull.
+TEST(HoleFilling, DecksInAHullGetNoWall) {
+  const auto makeDeck = [](double z) {
+    return Soup{{{0, 0, z}, {10, 0, z}, {10, 10, z}, {0, 10, z}}, {{0, 1, 2}, {0, 2, 3}}};
+  };
+  const Soup ship = Together({Box({0, 0, 0}, {10, 10, 5}), Reversed(makeDeck(2)), makeDeck(3)});
+  const auto mesh = MakeMesh(ship);
+  EXPECT_EQ(QORPolyHoleFilling().RestoreMissingFaces(*mesh), S_OK);
+  EXPECT_EQ(mesh->GetNbTriangles(), std::ssize(ship.triangles));
+}
+
 TEST(HoleFilling, MissingFacesComeBackWhollyOrNotAtAll) {
   const Soup open = WithHole(BoredPlate(), [](const QORMathPoint& p) { return p.z == 4 || p.x == 0; });
   for (int n = 1;; ++n) {

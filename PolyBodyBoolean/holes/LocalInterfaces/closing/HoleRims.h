@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "PolyBarTriangles.h"
+#include "PolyDisjointSets.h"
 #include "QORMathBox.h"
 
 class QORIPolyMesh;
@@ -49,11 +51,18 @@ class OpenSurface {
   /// are designed so that vertices lie on edges, so a patch has to leave that face there. In a mesh whose
   /// faces are cut evenly there is nothing to tell, and the answer is always null.
   QORMathVector GetFaceToLeave(int vertex) const;
+  /// Whether the piece of the surface around a vertex shows one side only when seen from somewhere. So it
+  /// encloses nothing, like the deck of a ship.
+  bool IsInSheet(int vertex) const { return _isSheet[_pieces.Find(vertex)]; }
   /// `length` is that of the rim.
   bool IsInPlane(int vertex, const QORMathPoint& origin, const QORMathVector& normal, double length) const;
 
  private:
+  void FindSheets(const TriangleList& triangles);
+
   const QORIPolyMesh& _mesh;
+  DisjointSets _pieces;        ///< of vertices
+  std::vector<bool> _isSheet;  ///< by the piece
   bool _isScan = false, _hasVerticesOnEdges = true;
   double _sharpestBend = 0;
 };

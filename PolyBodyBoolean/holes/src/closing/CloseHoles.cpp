@@ -66,8 +66,8 @@ class WallEnds {
     for (const Hole& hole : holes) centres.push_back(hole.box.GetBoxCenter());
     return centres;
   }
-  static bool MayEndWall(const Hole& hole) {
-    return !hole.hasWall && hole.vertices.size() > 3;
+  bool MayEndWall(const Hole& hole) const {
+    return !hole.hasWall && hole.vertices.size() > 3 && !_surface.IsInSheet(hole.vertices[0]);
   }
 
   const OpenSurface& _surface;

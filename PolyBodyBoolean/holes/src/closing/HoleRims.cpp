@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <span>
 
 #include "PolyBarTriangles.h"
@@ -46,8 +47,10 @@ std::multimap<int, int> FindFreeSides(const QORIPolyMesh& mesh) {
   return sides;
 }
 
-OpenSurface::OpenSurface(const QORIPolyMesh& mesh) : _mesh(mesh) {
+OpenSurface::OpenSurface(const QORIPolyMesh& mesh)
+    : _mesh(mesh), _pieces(mesh.GetMaxVertexIndex() + 1), _isSheet(_pieces.Size(), true) {
   const TriangleList triangles = ReadCorners(mesh);
+  FindSheets(triangles);
   const std::multimap<int, int> freeSides = FindFreeSides(mesh);
   int nbVertices = 0, nbAtFaces = 0, nbInFaces = 0;
   for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex) {
@@ -67,6 +70,25 @@ OpenSurface::OpenSurface(const QORIPolyMesh& mesh) : _mesh(mesh) {
     _sharpestBend =
         std::max(_sharpestBend, GetAngle(GetNormal(triangles[a.triangle]), GetNormal(triangles[b.triangle])));
   });
+}
+
+void OpenSurface::FindSheets(const TriangleList& triangles) {
+  for (const auto& [a, b, c] : triangles) {
+    _pieces.Unite(a, b);
+    _pieces.Unite(a, c);
+  }
+  const auto getAreaVector = [&](const Triangle& triangle) {
+    return (At(triangle[1]) - At(triangle[0])) ^ (At(triangle[2]) - At(triangle[0]));
+  };
+  std::vector<QORMathVector> sums(_pieces.Size());
+  for (const Triangle& triangle : triangles) sums[_pieces.Find(triangle[0])] += getAreaVector(triangle);
+  for (const Triangle& triangle : triangles) {
+    const int piece = _pieces.Find(triangle[0]);
+    const QORMathVector vector = getAreaVector(triangle);
+    if (vector * sums[piece] <= 0 && vector != QORMathVector()) _isSheet[piece] = false;
+  }
+  // Where there is nothing else, they are what is left of a solid.
+  if (std::ranges::all_of(_isSheet, std::identity())) _isSheet.assign(_isSheet.size(), false);
 }
 
 QORMathPoint OpenSurface::At(int vertex) const {
