@@ -20,14 +20,15 @@
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodyHealingWithOverlay.h"
-#include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodySelfClearance.h"
+#include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyBodyToQORBodyChecker.h"
+#include "QORPolyMeshImpl.h"
 #include "QORProgressCallback.h"
 
 using HealingOptions = QORPolyBodyHealingWithOverlayOptions;
@@ -123,6 +124,16 @@ bool HaveOtherVolumes(const QORPolyBody& first, const QORPolyBody& second, doubl
     difference = volume - difference;
   }
   return std::abs(difference) > width * area;
+}
+
+/// Returns true if the largest piece of the surface is closed. What stands in it, as the decks of a ship,
+/// need not be.
+bool HasClosedHull(const QORPolyBody& body) {
+  const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  if (FAILED(QORPolyBodyToPolyMeshConverter().Run(body, *mesh))) return false;
+  const Poly::MeshShells pieces(*mesh);
+  const auto largest = std::ranges::max_element(pieces.GetAll(), {}, &Poly::MeshShells::Shell::area);
+  return largest != pieces.GetAll().end() && largest->isClosed;
 }
 
 /// Returns true if the body crosses itself, or has solids that may be no farther apart than the width.
@@ -282,8 +293,7 @@ class QORPolyBodyRepair::Impl {
     if (code == E_ABORT) return code;
     // The attempt with a tolerance seldom closes an open body, and takes many times as long, and as much
     // memory, as sewing gaps and closing holes.
-    const bool closesFirst =
-        FAILED(code) && QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*operand.body) != S_OK;
+    const bool closesFirst = FAILED(code) && !HasClosedHull(*operand.body);
     zul::SharedPtr<QORPolyBody> lacking;
     if (closesFirst) {
       Tell("the body is open, so its gaps and holes are closed next");

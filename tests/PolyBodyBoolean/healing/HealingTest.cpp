@@ -1336,20 +1336,25 @@ TEST(Repair, SidesThatNearlyMeetMakeNoSheet) {
   }
 }
 
-/// A deck has more area than the skin between two of them, and may look either way.
+/// A deck has more area than the skin between two of them, may look either way, and may just miss the hull.
 TEST(Repair, DecksPartAHullAndHollowNothing) {
-  for (const bool areTurned : {false, true}) {
-    std::vector<Soup> ship{Box({0, 0, 0}, {10, 10, 5})};
-    for (const double z : {1, 2, 3, 4}) {
-      const Soup deck{{{0, 0, z}, {10, 0, z}, {10, 10, z}, {0, 10, z}}, {{0, 1, 2}, {0, 2, 3}}};
-      ship.push_back(areTurned && z < 3 ? Reversed(deck) : deck);
+  for (const bool areTurned : {false, true})
+    for (const double gap : {0.0, 0.001}) {
+      std::vector<Soup> ship{Box({0, 0, 0}, {10, 10, 5})};
+      for (const double z : {1, 2, 3, 4}) {
+        const double low = gap, high = 10 - gap;
+        const Soup deck{{{low, low, z}, {high, low, z}, {high, high, z}, {low, high, z}},
+                        {{0, 1, 2}, {0, 2, 3}}};
+        ship.push_back(areTurned && z < 3 ? Reversed(deck) : deck);
+      }
+      QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+      hull.SetVolumeExtraction(hull.ExternalHull);
+      hull.SetContactTolerance(2 * gap);
+      EXPECT_EQ(Repair(*MakeBody(Together(ship)), hull)->GetNbVolumes(), 5);
+      hull.SetWithPartitionning(false);
+      const double area = 400;
+      ExpectSolid(Repair(*MakeBody(Together(ship)), hull), 500, 1e-9 + area * gap);
     }
-    QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
-    hull.SetVolumeExtraction(hull.ExternalHull);
-    EXPECT_EQ(Repair(*MakeBody(Together(ship)), hull)->GetNbVolumes(), 5);
-    hull.SetWithPartitionning(false);
-    ExpectSolid(Repair(*MakeBody(Together(ship)), hull), 500);
-  }
 }
 
 /// The tolerance flattens a blade of the solid, which is no sheet that came in.
