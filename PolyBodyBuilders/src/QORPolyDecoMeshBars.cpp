@@ -1,6 +1,10 @@
 #include "QORPolyDecoMeshBars.h"
 
 #include <algorithm>
+#include <array>
+#include <cstdint>
+#include <map>
+#include <vector>
 
 #include "PolyIdenticalVertices.h"
 #include "PolyMeshArrays.h"
@@ -10,13 +14,13 @@
 
 namespace {
 
-/// Whether the numbers in both values are equal in single precision.
+/// The numbers of a value in single precision.
 template <class Value>
-bool IsIdentical(const Value& a, const Value& b) {
-  using Poly::Builders::PolyIdenticalVertices;
-  for (std::size_t i = 0; i < sizeof(Value) / sizeof(double); ++i)
-    if (PolyIdenticalVertices::WordOf(a[i]) != PolyIdenticalVertices::WordOf(b[i])) return false;
-  return true;
+auto WordsOf(const Value& value) {
+  std::array<std::uint32_t, sizeof(Value) / sizeof(double)> words;
+  for (std::size_t i = 0; i < words.size(); ++i)
+    words[i] = Poly::Builders::PolyIdenticalVertices::WordOf(value[i]);
+  return words;
 }
 
 /// All that goes by the numbers of the mesh.
@@ -29,8 +33,8 @@ struct Decorations {
   QORMapOfIntToInt types;
   /// What `GetVertexOfSide` answers, by vertex and triangle, where it is another vertex.
   QORMapOfIntIntToInt vertexOfSide;
-  /// The vertices of the sides that meet at a vertex of a face, as a chain: the next one by vertex and face.
-  QORMapOfIntIntToInt nextSide;
+  /// The vertices that stand for further sides of seams, by `DescribeSide`.
+  std::map<std::vector<std::uint32_t>, int> sides;
 
   template <class Act>
   void ForEachFaceLayer(Act act) {
@@ -51,18 +55,28 @@ struct Decorations {
     bool isSeam = false;
     ForEachFaceLayer([&](const auto& layer) {
       const auto *const ofOne = layer.Find(one, face), *const ofOther = layer.Find(other, face);
-      isSeam |= ofOne && ofOther && !IsIdentical(*ofOne, *ofOther);
+      isSeam |= ofOne && ofOther && WordsOf(*ofOne) != WordsOf(*ofOther);
     });
     return isSeam;
+  }
+  /// Returns the vertex of the mesh, the face, and what the layers have for it at the vertex of a side. A
+  /// cone's tip can have thousands of sides, so they are looked up by this.
+  std::vector<std::uint32_t> DescribeSide(int vertex, int side, int face) {
+    std::vector<std::uint32_t> words{static_cast<std::uint32_t>(vertex), static_cast<std::uint32_t>(face)};
+    ForEachFaceLayer([&](const auto& layer) {
+      const auto* const value = layer.Find(side, face);
+      words.push_back(value != nullptr);
+      if (value)
+        for (const std::uint32_t word : WordsOf(*value)) words.push_back(word);
+    });
+    return words;
   }
   /// The triangle's corner `removed` becomes `kept`, on the side where the face has the values of `removed`.
   void PassCorner(int kept, int removed, int triangle) {
     const int face = faces.Get(triangle), own = GetVertexOfSide(removed, triangle);
-    int side = kept;
-    while (side != own && IsSeamBetween(side, own, face)) {
-      nextSide.Insert({side, face}, own);
-      side = *nextSide.Find({side, face});
-    }
+    const int side = IsSeamBetween(kept, own, face)
+                         ? sides.try_emplace(DescribeSide(kept, own, face), own).first->second
+                         : kept;
     if (side != own) PassValues(side, own, face);
     if (side != kept) vertexOfSide.Update({kept, triangle}, side);
   }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "Bodies.h"
 #include "Decorated.h"
@@ -89,6 +90,28 @@ TEST(DecoMesh, SplitsBothSidesOfASeam) {
       EXPECT_EQ(decorated.GetNUVsLayer()->Get(decorated.GetVertexOfSide(vertex, triangle), 7).x, expected);
     }
   }
+}
+
+/// So many that the tip of a textured cone must not compare all of them with each other.
+TEST(DecoMesh, VeryManySidesMeetAtOneVertex) {
+  constexpr int Count = 100000;
+  test::Soup fan;
+  for (int i = 0; i < Count; ++i) {
+    fan.points.insert(fan.points.end(), {{0, 0, 1}, {1.0 * i, 1, 0}, {i + 1.0, 1, 0}});
+    fan.triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
+  }
+  QORPolyDecoMeshBars decorated;
+  AddFace(decorated, fan, 7);
+  std::vector<int> kept(3 * Count + 1);
+  std::iota(kept.begin(), kept.end(), 0);
+  for (int i = 0; i < Count; ++i) {
+    const int tip = 3 * i + 1;
+    decorated.SetVertexUV(tip, {std::floor(i / 2.0), 0}, 7);  // two triangles on each side
+    kept[tip] = 1;
+  }
+  ASSERT_EQ(decorated.MergeVertices(kept), 0);
+  for (int i = 0; i < Count; ++i)
+    ASSERT_EQ(decorated.GetNUVsLayer()->Get(decorated.GetVertexOfSide(1, i + 1), 7).x, i / 2);
 }
 
 TEST(DecoMesh, LetsGoOfTheCallersMesh) {

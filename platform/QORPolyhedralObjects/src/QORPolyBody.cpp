@@ -195,15 +195,13 @@ QORPolyVolume* QORPolyBody::MakeVolume() {
 HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QORPolySurfaceVertex* point) {
   if (!Owns(face) || !Owns(vertex) || !LiesOn(point, *face)) return E_INVALIDARG;
   const int place = point->GetSurfaceVertex();
-  bool onFace = false;
-  for (const auto& use : vertex->_points) {
-    if (use.face != face) continue;
-    onFace = true;
-    const auto* const held = QORPolySurfaceVertex::Cast(use.point.get());
-    if (held && held->GetSurfaceVertex() == place) return S_FALSE;
-  }
+  if (face->_places->Find(place) == vertex) return S_FALSE;
+  // Asked of the shorter list: a vertex may lie on very many faces, and a face may have very many vertices.
+  const bool isKnown = face->_vertices.size() < vertex->_points.size()
+                           ? std::ranges::find(face->_vertices, vertex) != face->_vertices.end()
+                           : IsOnFace(vertex->_points, face);
   vertex->_points.push_back({face, point});
-  if (!onFace) face->_vertices.push_back(vertex);
+  if (!isKnown) face->_vertices.push_back(vertex);
   face->_places->Set(place, vertex);
   return S_OK;
 }
