@@ -32,10 +32,10 @@ using Flat = GeodesicFlatPoint;
 
 /// Part of a length, or an angle, that may be rounding.
 constexpr double Rounding = 1e-11;
-/// Part of a length by which the sources of two beams may differ that are joined. Behind the vertices of a
-/// smooth surface, or of a flat one from a file with rounded coordinates, they differ only sideways, and a
-/// way whose source is off by so little sideways is longer by the square of it. So where the beams meet,
-/// their distances may differ by that square.
+/// Part of a length by which the source of a beam may move when it is joined with another one. Behind the
+/// vertices of a smooth surface, or of a flat one from a file with rounded coordinates, it moves only
+/// sideways, and a way whose source is off by so little sideways is longer by the square of it. By no more
+/// than that square may distances change, else a longer way could be taken for the shortest.
 constexpr double SameSource = 1e-3;
 
 double Length(double x, double y) { return std::sqrt(x * x + y * y); }
@@ -236,11 +236,10 @@ void GeodesicBeams::Gather(int side) {
       Drop(beam);
       continue;
     }
-    if (!_beams.empty() && AreOne(_steps[_beams.back()], _steps[beam])) {
-      beam = Join(_beams.back(), beam);
-      _beams.pop_back();
-    }
-    _beams.push_back(beam);
+    if (const int joined = _beams.empty() ? -1 : Join(_beams.back(), beam); joined >= 0)
+      _beams.back() = joined;
+    else
+      _beams.push_back(beam);
   }
 }
 
@@ -257,22 +256,34 @@ void GeodesicBeams::Cut(Step& beam, const Step& by) {
   (start > beam.low ? beam.high : beam.low) = start > beam.low ? start : end;
 }
 
-/// Returns true if two beams beside each other come from nearly the same place through the same triangle.
-bool GeodesicBeams::AreOne(const Step& first, const Step& second) {
-  const double distance = first.GetDistance(first.high), most = SameSource * distance;
-  const auto isSame = [&](double a, double b) { return std::abs(a - b) <= most; };
-  return first.left == second.left && std::abs(first.high - second.low) <= SameSource * most &&
-         std::abs(distance - second.GetDistance(second.low)) <= SameSource * most &&
-         isSame(first.distance, second.distance) && isSame(first.source.x, second.source.x) &&
-         isSame(first.source.y, second.source.y);
-}
-
+/// Puts one beam in place of two beside each other that come through the same triangle from nearly the same
+/// place, and returns it. Returns -1 if they stay two.
 int GeodesicBeams::Join(int first, int second) {
-  Step both = _steps[first];
-  both.before = first;
-  both.other = second;
-  both.high = _steps[second].high;
+  const Step &near = _steps[first], &far = _steps[second];
+  if (near.left != far.left || near.distance != far.distance) return -1;
+  const Flat apart{far.source.x - near.source.x, far.source.y - near.source.y};
+  const double length = near.GetDistance(near.high), most = SameSource * length;
+  const auto isSame = [&](double a, double b) { return std::abs(a - b) <= SameSource * most; };
+  // The source of the wider one moves less, so the distances at both ends change alike.
+  const double share = (far.high - far.low) / (far.high - near.low);
+  if (!isSame(near.high, far.low) || Length(apart.x, apart.y) * std::max(share, 1 - share) > most) return -1;
+
+  const Step both{.before = first,
+                  .other = second,
+                  .side = near.side,
+                  .left = near.left,
+                  .pivot = near.pivot,
+                  .nbAround = near.nbAround,
+                  .distance = near.distance,
+                  .source = {near.source.x + share * apart.x, near.source.y + share * apart.y},
+                  .low = near.low,
+                  .high = far.high};
+  for (const Step* const part : {&near, &far})
+    for (const double x : {part->low, part->high})
+      if (!isSame(both.GetDistance(x), part->GetDistance(x))) return -1;
+
   const int joined = Add(both);
+  Use(joined);
   Drop(first);
   Drop(second);
   return joined;

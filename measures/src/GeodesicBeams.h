@@ -85,7 +85,6 @@ class GeodesicBeams {
   /// Fills _beams with those that wait at the side, without what another one reaches sooner.
   void Gather(int side);
   static void Cut(Step& beam, const Step& by);
-  static bool AreOne(const Step& first, const Step& second);
   int Join(int first, int second);
 
   Gate GetGate(int left, int entered) const;

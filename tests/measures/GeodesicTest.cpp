@@ -370,6 +370,48 @@ TEST(Geodesic, IsTheShortestWayOverMountains) {
   }
 }
 
+/// Lines that pass the slightly raised point 6 on both sides of it go on nearly as if it were not there. What
+/// little they differ decides between two ways, of which the other one is longer by 2e-5.
+TEST(Geodesic, TellsWaysOfNearlyTheSameLengthApart) {
+  const Soup soup{{{580.6, 0, 0},
+                   {581, 1854, 0},
+                   {0, 0, 807},
+                   {580.6, 0, 806.9},
+                   {425, 1853, 515},
+                   {580.6, 1854.4, 807},
+                   {580.7, 1086, 472.7},
+                   {440, 0, 200},
+                   {202.9, 0, 525.1}},
+                  {{0, 1, 6},
+                   {1, 5, 6},
+                   {5, 0, 6},
+                   {0, 5, 3},
+                   {0, 3, 7},
+                   {3, 2, 7},
+                   {5, 2, 3},
+                   {1, 4, 5},
+                   {7, 2, 8},
+                   {0, 7, 8}}};
+  const int start = 4, end = 8;
+  const struct {
+    int from, to;
+    double place;
+  } crossings[] = {{5, 1, .3054}, {5, 6, .441}, {5, 0, .1828}, {5, 3, .455}, {2, 3, .4914}, {2, 7, .4621}};
+  double known = 0;
+  QORMathPoint last = soup.points[start];
+  const auto walkTo = [&](const QORMathPoint& next) { known += last.DistanceTo(next), last = next; };
+  for (const auto& [from, to, place] : crossings)
+    walkTo(soup.points[from] * (1 - place) + soup.points[to] * place);
+  walkTo(soup.points[end]);
+
+  const auto body = test::MakeBody(soup);
+  QORPolyBodyGeodesic geodesic(body.get());
+  const auto at = [&](int point) {
+    return QORPolyCellPoint{body->GetFace(1), QORPolyMeshPointDef(point + 1)};
+  };
+  EXPECT_LE(GetLength(geodesic, at(start), at(end)), known * (1 + 1e-6));
+}
+
 /// Beside the way, which leads down to a corner and up again, stands a needle. Straight lines can wind around
 /// it a hundred million times.
 TEST(Geodesic, DoesNotGetLostOnANeedle) {
