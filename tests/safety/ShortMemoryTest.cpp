@@ -90,7 +90,7 @@ TEST(ShortMemory, IsAFailureAndNothingIsHalfDone) {
        },
        [&](bool hasFailed) {
          const int count = breps.Size();
-         for (void* const brep : breps) static_cast<QORPolyBody*>(brep)->Release();
+         for (void* const brep : breps) Body::Attach(static_cast<QORPolyBody*>(brep)).Reset();
          breps.RemoveAll();
          return hasFailed || count == 1;
        }},

@@ -69,7 +69,7 @@ struct PreparedBodies : QORRawCollPV {
   PreparedBodies() = default;
   PreparedBodies(const PreparedBodies&) = delete;
   ~PreparedBodies() {
-    for (void* const body : *this) static_cast<QORPolyBody*>(body)->Release();
+    for (void* const body : *this) Body::Attach(static_cast<QORPolyBody*>(body)).Reset();
   }
 };
 
