@@ -24,11 +24,6 @@ class QORPolyPathPlanningSearch {
     _nbStepsBeforeAsking = nbSteps;
     _isHopeless = std::move(isHopeless);
   }
-  /// Confines the search to boxes that come as near as this to a line; one without points confines nothing.
-  void StayNear(std::vector<QORMathPoint> line, double distance) {
-    _line = std::move(line);
-    _reach = distance;
-  }
   /// Writes the way. Returns S_FALSE if there is none, and E_FAIL if one of the points lies in no free cell.
   HRESULT Run(QORPolyPathPlanningPath& path);
 
@@ -57,7 +52,6 @@ class QORPolyPathPlanningSearch {
   Node* Locate(const QORMathPoint& point) const;
   QORPolyPathPlanningGraphNode* FindRecord(const Node& node);
   QORPolyPathPlanningGraphNode Enter(Node& node, unsigned from, const Box& portal) const;
-  bool IsNearLine(const Box& box) const;
   void OfferNeighbors(unsigned from, Node& within, double turn);
   void OfferCell(Node& node, unsigned from, const Box& portal);
   void TraceBack(unsigned last, QORPolyPathPlanningPath& path) const;
@@ -67,8 +61,6 @@ class QORPolyPathPlanningSearch {
   std::vector<QORPolyPathPlanningGraphNode> _records;
   std::priority_queue<Candidate> _open;
   std::vector<Node*> _stack;
-  std::vector<QORMathPoint> _line;
-  double _reach = 0;  ///< of the line
   std::size_t _nbStepsBeforeAsking = 0;
   std::function<bool()> _isHopeless;  ///< null once it has been asked
 };

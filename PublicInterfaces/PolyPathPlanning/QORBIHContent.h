@@ -14,9 +14,8 @@ class QORIPolyMesh;
 /// A box that holds obstacles, and the smaller boxes in it that do: the content of a scene has one for each
 /// mesh, that of a mesh one for each triangle, that of a triangle small boxes that follow it. These are made
 /// when somebody asks for them. One without sub-contents is occupied as a whole. Everything nearer to a
-/// triangle than the tolerance is covered, and nothing that is farther than that by more than the diagonal of
-/// a cell. Boxes are six numbers: xmin, xmax, ymin, ymax, zmin, zmax. One
-/// thread at a time.
+/// triangle than the tolerance is covered, and nothing that is farther away than 1 + sqrt(3) tolerances.
+/// Boxes are six numbers: xmin, xmax, ymin, ymax, zmin, zmax. One thread at a time.
 class QOR_EXPORT QORBIHContent {
  public:
   using Box = std::array<double, 6>;
@@ -25,9 +24,7 @@ class QOR_EXPORT QORBIHContent {
   /// Reads the faces of the bodies that are meshes. The list has two entries for each body: the `QORPolyBody`
   /// and its `QORMathTransformation`, or null for one that stays where it is. If there are no such faces, the
   /// box is empty: its lower limits are infinite.
-  QORBIHContent(const QORRawCollPV& bodies, double tolerance) : QORBIHContent(bodies, tolerance, tolerance) {}
-  /// The same with cells of this width. Otherwise they are as wide as the tolerance.
-  QORBIHContent(const QORRawCollPV& bodies, double tolerance, double cellWidth);
+  QORBIHContent(const QORRawCollPV& bodies, double tolerance);
   QORBIHContent(const QORBIHContent&) = delete;
   QORBIHContent& operator=(const QORBIHContent&) = delete;
 
@@ -47,7 +44,7 @@ class QOR_EXPORT QORBIHContent {
   /// Widens the box so that it contains this one; S_FALSE when it did already.
   HRESULT ExtandBox(const double* box);
   double GetTolerance() const { return _tolerance; }
-  /// Moves all sides by the difference. Cells become as wide as the tolerance.
+  /// Moves all sides by the difference.
   void SetTolerance(double tolerance);
 
   /// Returns the number of sub-contents, which are made for the answer.
@@ -70,7 +67,7 @@ class QOR_EXPORT QORBIHContent {
   virtual Reduction ReduceEmptySpace(int& direction, Ptr& rest, double& plane);
   /// Shares the sub-contents out, near the middle of the axis, to what lies below `leftPlane` and what lies
   /// above `rightPlane`; between the two is nothing, and a side with nothing is null. E_FAIL when that
-  /// separates nothing or the box is thinner than a cell.
+  /// separates nothing or the box is thinner than the tolerance.
   virtual HRESULT SplitAlong(int direction, Ptr& left, double& leftPlane, Ptr& right, double& rightPlane);
   /// Returns the same space in finer boxes, or null if there is nothing finer. That is the only sub-content,
   /// cut to this box, or this content after `MergeSublists`.
@@ -83,11 +80,10 @@ class QOR_EXPORT QORBIHContent {
   virtual void Expand();
 
  protected:
-  QORBIHContent(const Box& box, double tolerance, double cellWidth)
-      : _box(box), _tolerance(tolerance), _cellWidth(cellWidth) {}
+  QORBIHContent(const Box& box, double tolerance) : _box(box), _tolerance(tolerance) {}
   /// Makes the content of the triangles of a mesh that come near this box.
   QORBIHContent(zul::SharedPtr<const QORIPolyMesh> mesh, const QORMathTransformation& transformation,
-                const Box& box, double tolerance, double cellWidth);
+                const Box& box, double tolerance);
   virtual ~QORBIHContent();
 
   /// Returns true if the insides of the two boxes overlap.
@@ -101,7 +97,6 @@ class QOR_EXPORT QORBIHContent {
 
   Box _box;
   double _tolerance;
-  double _cellWidth;  ///< of the smallest boxes, seen along one axis
   std::vector<Ptr> _contents;
   bool _isExpanded = true;
 

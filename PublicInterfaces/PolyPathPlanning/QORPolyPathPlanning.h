@@ -10,7 +10,8 @@ class QORPolyPathPlanningBIHTree;
 
 namespace Poly::Planning {
 class ClosedSkins;
-}
+class Octree;
+}  // namespace Poly::Planning
 
 /// Finds a way for a point among bodies, which it passes at a distance of at least the tolerance.
 ///
@@ -25,8 +26,8 @@ class ClosedSkins;
 ///
 /// Only their surfaces are in the way: the inside of a closed body is as free as the outside. An opening has
 /// to be a fifth wider than twice the tolerance, and a start or target as much farther from a surface than
-/// the tolerance; less may count as occupied. A round opening has to be a third wider, and a long bore of a
-/// hundred sides two thirds. Space is explored as far as a way needs it, and remembered for the next one.
+/// the tolerance; less may count as occupied. Space is explored as far as a way needs it, and remembered for
+/// the next one.
 class QOR_EXPORT QORPolyPathPlanning {
  public:
   QORPolyPathPlanning();
@@ -57,29 +58,17 @@ class QOR_EXPORT QORPolyPathPlanning {
 
   bool MeasureBodies();
   bool AreSeparated(const QORMathPoint& start, const QORMathPoint& target);
-  /// How a search sees the bodies: as boxes that cover all that is nearer to them than the distance.
-  struct View {
-    double distance;
-    double cellWidth;                 ///< of the smallest boxes
-    QORMathTransformation turn = {};  ///< applied to the scene before
-    bool operator==(const View&) const = default;
-  };
-  /// What searches have found out about a view.
-  struct Exploration {
-    View view;
-    std::unique_ptr<QORPolyPathPlanningBIHTree> tree;
-  };
-
-  HRESULT SearchTightly(const QORMathPoint& start, const QORMathPoint& target, double tolerance);
-  QORMathTransformation LayWallsAlongAxes() const;
-  HRESULT Search(const QORMathPoint& start, const QORMathPoint& target, const View& view, double effort,
-                 std::vector<QORMathPoint> line = {});
-  const QORPolyPathPlanningBIHTree& GetTree(const QORMathBox& ends, const View& view, double effort);
+  HRESULT Search(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
+                 double tolerance, double effort);
+  void PrepareTree(QORMathBox space, double tolerance, double effort);
+  HRESULT SearchTightly(const QORMathPoint& start, const QORMathPoint& target, QORMathBox space,
+                        double tolerance);
 
   std::vector<PlacedBody> _bodies;
   QORMathBox _extent;            ///< of the bodies; empty until they are read
   std::size_t _nbTriangles = 0;  ///< of the bodies
-  std::vector<Exploration> _explored;
-  std::size_t _nbItems = 0;  ///< in the tree of the last search
+  std::unique_ptr<QORPolyPathPlanningBIHTree> _tree;
+  double _tolerance = 0;                            ///< of the tree
+  std::unique_ptr<Poly::Planning::Octree> _octree;  ///< null until a way needs it
   std::unique_ptr<QORPolyPathPlanningPath> _path;
 };

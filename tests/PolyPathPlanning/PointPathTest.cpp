@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "Bodies.h"
 #include "QORPolyPathPlanning.h"
@@ -163,6 +164,55 @@ TEST(PointPath, LeadsThroughAnOpeningAFifthWiderThanWhatPasses) {
       }
       ASSERT_EQ(before, target);
     }
+}
+
+/// A plate in a closed room, with a bore of very many sides, each of which makes long thin triangles.
+TEST(PointPath, LeadsThroughARoundBoreAFifthWiderThanWhatPasses) {
+  constexpr int Sides = 100;
+  constexpr double Room = 16, Pi = std::numbers::pi, Tolerance = 1;
+  const auto room = test::MakeBody(test::Reversed(test::Box({-Room, -Room, -Room}, {Room, Room, Room})));
+  for (const auto& [radius, thick] : {std::pair(1.2, 0.3), {1.2, 8.0}, {0.95, 8.0}}) {
+    test::Soup plate;
+    for (int side = 0; side < Sides; ++side) {
+      // The bore at the bottom and at the top, and the same for the outer rim, which lies beyond the room.
+      std::vector<QORMathPoint> from, to;
+      for (auto* const end : {&from, &to})
+        for (const double r : {radius / std::cos(Pi / Sides), 3 * Room})
+          for (const double z : {0.0, thick}) {
+            const double angle = 2 * Pi * (side + (end == &to)) / Sides;
+            end->push_back({r * std::cos(angle), r * std::sin(angle), z});
+          }
+      for (const auto& [a, b] : {std::pair(0, 1), {1, 3}, {3, 2}, {2, 0}}) {
+        const int first = static_cast<int>(plate.points.size());
+        plate.points.insert(plate.points.end(), {from[a], from[b], to[b], to[a]});
+        plate.triangles.push_back({first, first + 1, first + 2});
+        plate.triangles.push_back({first, first + 2, first + 3});
+      }
+    }
+    const auto wall = test::MakeBody(plate);
+    QORMathTransformation turned(QORMath3x3Matrix(0.7, {1, 2, 3}), {}), back;
+    ASSERT_EQ(turned.ComputeInverse(back), S_OK);
+    QORRawCollPV list;
+    list.Append(room.get()), list.Append(nullptr), list.Append(wall.get()), list.Append(&turned);
+    QORPolyPathPlanning planner;
+    planner.SetGeometry(list);
+    const QORMathPoint start = turned * QORMathPoint(1, 0.5, -3),
+                       target = turned * QORMathPoint(-1, 0, thick + 3);
+    const bool isOpen = radius > Tolerance;
+    ASSERT_EQ(planner.Run(start, target, Tolerance), isOpen ? S_OK : S_FALSE) << radius << " " << thick;
+    if (!isOpen) continue;
+    QORMathPoint before = start;
+    for (const auto& element : *planner.GetPath()) {
+      for (double t = 0; t <= 1; t += 0.01) {
+        const QORMathPoint p = back * (before * (1 - t) + element.point * t);
+        // The round bore through the corners of the sides is at most as far away as these.
+        const double beside = std::max(0.0, radius / std::cos(Pi / Sides) - std::hypot(p.x, p.y));
+        ASSERT_GE(std::hypot(beside, std::max({0.0, -p.z, p.z - thick})), Tolerance * (1 - 1e-9));
+      }
+      before = element.point;
+    }
+    ASSERT_EQ(before, target);
+  }
 }
 
 /// A room: its inside, its walls and the outside. Turned, no piece of it lies along the axes; upright, its

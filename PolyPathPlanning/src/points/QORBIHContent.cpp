@@ -96,8 +96,8 @@ HRESULT QORBIHContent::ExtandBox(const double* box) {
 
 // ---- making and expanding
 
-QORBIHContent::QORBIHContent(const QORRawCollPV& bodies, double tolerance, double cellWidth)
-    : QORBIHContent(ToLimits({}), tolerance, cellWidth) {
+QORBIHContent::QORBIHContent(const QORRawCollPV& bodies, double tolerance)
+    : _box(ToLimits({})), _tolerance(tolerance) {
   for (int i = 1; i < bodies.Size(); i += 2) {
     const auto* const body = static_cast<const QORPolyBody*>(bodies[i]);
     const auto* const moved = static_cast<const QORMathTransformation*>(bodies[i + 1]);
@@ -107,8 +107,8 @@ QORBIHContent::QORBIHContent(const QORRawCollPV& bodies, double tolerance, doubl
       Box box = ToLimits({});
       GetBoxFromPolyMesh(face->GetMesh(), &placement, box.data());
       if (ToMathBox(box.data()).IsEmpty()) continue;
-      _contents.push_back(Ptr::Attach(
-          new QORBIHContent(face->GetMesh(), placement, Widened(box, tolerance), tolerance, cellWidth)));
+      _contents.push_back(
+          Ptr::Attach(new QORBIHContent(face->GetMesh(), placement, Widened(box, tolerance), tolerance)));
       ExtandBox(_contents.back()->_box.data());
     }
   }
@@ -116,11 +116,9 @@ QORBIHContent::QORBIHContent(const QORRawCollPV& bodies, double tolerance, doubl
 }
 
 QORBIHContent::QORBIHContent(zul::SharedPtr<const QORIPolyMesh> mesh,
-                             const QORMathTransformation& transformation, const Box& box, double tolerance,
-                             double cellWidth)
+                             const QORMathTransformation& transformation, const Box& box, double tolerance)
     : _box(box),
       _tolerance(tolerance),
-      _cellWidth(cellWidth),
       _isExpanded(false),
       _mesh(std::make_shared<PlacedMesh>(PlacedMesh{std::move(mesh), transformation})) {}
 
@@ -134,7 +132,7 @@ unsigned QORBIHContent::Delete() const {
 void QORBIHContent::SetTolerance(double tolerance) {
   if (tolerance == _tolerance) return;
   _box = Widened(_box, tolerance - _tolerance);
-  _tolerance = _cellWidth = tolerance;
+  _tolerance = tolerance;
   _nextSide = 0;
   if (_mesh) _contents.clear(), _isExpanded = false, _isHollow = false;
   if (_isHollow) return MarkHollow();
@@ -166,7 +164,7 @@ void QORBIHContent::ExpandMesh() {
 void QORBIHContent::ExpandTriangle(const Triangle& corners) {
   const Box box = Widened(ToLimits({corners[0], corners[1], corners[2]}), _tolerance);
   if (Overlap(box, _box))
-    _contents.push_back(zul::MakeShared<QORBIHTriangleContent>(corners, box, _tolerance, _cellWidth));
+    _contents.push_back(zul::MakeShared<QORBIHTriangleContent>(corners, box, _tolerance));
 }
 
 void QORBIHContent::MarkHollow() {
@@ -177,7 +175,7 @@ void QORBIHContent::MarkHollow() {
 
 QORBIHContent::Ptr QORBIHContent::Copy(const double* limits) {
   const Box box = ToBox(limits);
-  const Ptr copy = Ptr::Attach(new QORBIHContent(box, _tolerance, _cellWidth));
+  const Ptr copy = Ptr::Attach(new QORBIHContent(box, _tolerance));
   copy->_mesh = _mesh;
   if (!Size()) return copy;
   for (const Ptr& content : _contents)
@@ -244,7 +242,7 @@ HRESULT QORBIHContent::SplitAlong(int direction, Ptr& left, double& leftPlane, P
   if (direction < 0 || direction > 2) return E_INVALIDARG;
   const int lower = 2 * direction, upper = lower + 1;
   const double low = _box[lower], high = _box[upper], middle = (low + high) * 0.5;
-  if (Size() < 2 || _cellWidth > high - low) return E_FAIL;
+  if (Size() < 2 || _tolerance > high - low) return E_FAIL;
 
   // The limits of sub-contents that are nearest to the middle.
   leftPlane = low, rightPlane = high;
@@ -269,7 +267,7 @@ HRESULT QORBIHContent::SplitAlong(int direction, Ptr& left, double& leftPlane, P
     };
     const auto count = std::count_if(_contents.begin(), _contents.end(), reachesIn);
     if (count == 0) return nullptr;
-    Ptr content = Ptr::Attach(new QORBIHContent(_box, _tolerance, _cellWidth));
+    Ptr content = Ptr::Attach(new QORBIHContent(_box, _tolerance));
     content->_box[lower] = from, content->_box[upper] = to;
     content->_mesh = _mesh;
     content->_contents.reserve(count);

@@ -92,29 +92,28 @@ class Surroundings {
 
 }  // namespace
 
-QORBIHTriangleContent::QORBIHTriangleContent(const Triangle& triangle, const Box& box, double tolerance,
-                                             double cellWidth)
-    : QORBIHBoxContent(box, tolerance, cellWidth), _triangle(triangle) {
+QORBIHTriangleContent::QORBIHTriangleContent(const Triangle& triangle, const Box& box, double tolerance)
+    : QORBIHBoxContent(box, tolerance), _triangle(triangle) {
   _isExpanded = false;
 }
 
 QORBIHContent::Ptr QORBIHTriangleContent::Copy(const double* box) {
-  return zul::MakeShared<QORBIHTriangleContent>(_triangle, ToBox(box), _tolerance, _cellWidth);
+  return zul::MakeShared<QORBIHTriangleContent>(_triangle, ToBox(box), _tolerance);
 }
 
 void QORBIHTriangleContent::Expand() {
   if (_isExpanded) return;
   _isExpanded = true;
-  if (!(_cellWidth > 0) || !std::isfinite(Extent(_box, 0) + Extent(_box, 1) + Extent(_box, 2))) return;
+  if (!(_tolerance > 0) || !std::isfinite(Extent(_box, 0) + Extent(_box, 1) + Extent(_box, 2))) return;
   const Surroundings near(_triangle, _tolerance);
-  if (near.Contain(_box, std::sqrt(3) * _cellWidth)) return;
+  if (near.Contain(_box, std::sqrt(3) * _tolerance)) return;
 
   const QORMathVector& normal = near.GetNormal();
   const double x = std::abs(normal.x), y = std::abs(normal.y), z = std::abs(normal.z);
   const int d = z >= std::max(x, y) ? 2 : y > x ? 1 : 0, u = (d + 1) % 3, v = (d + 2) % 3;
-  double size = _cellWidth;
+  double size = _tolerance;
   while (std::max(Extent(_box, u), Extent(_box, v)) > (MostCells + 1) * size) size *= MostCells;
-  const double negligible = Negligible * _cellWidth;
+  const double negligible = Negligible * _tolerance;
   const Cells columns(_box, u, size, negligible), rows(_box, v, size, negligible);
   for (int row = 0; row < rows.Count(); ++row) {
     std::optional<Box> run;  // occupied cells that follow each other at one height
@@ -126,9 +125,9 @@ void QORBIHTriangleContent::Expand() {
       Box box = _box;
       box[2 * u] = columns.Limit(column), box[2 * u + 1] = columns.Limit(column + 1);
       box[2 * v] = rows.Limit(row), box[2 * v + 1] = rows.Limit(row + 1);
-      if (!near.Fit(box, d, _cellWidth)) continue;
+      if (!near.Fit(box, d, _tolerance)) continue;
       // Very far from the origin, there are no numbers left between the sides of a box.
-      const bool isFinal = size == _cellWidth || box == _box || near.Contain(box, std::sqrt(3) * _cellWidth);
+      const bool isFinal = size == _tolerance || box == _box || near.Contain(box, std::sqrt(3) * _tolerance);
       if (isFinal && run && (*run)[2 * u + 1] == box[2 * u] && (*run)[2 * d] == box[2 * d] &&
           (*run)[2 * d + 1] == box[2 * d + 1]) {
         (*run)[2 * u + 1] = box[2 * u + 1];

@@ -1,8 +1,8 @@
 #include "QORPolyPathPlanning.h"
 
 #include <algorithm>
-#include <cmath>
 
+#include "PolyPathPlanningOctree.h"
 #include "PolyPathPlanningSkins.h"
 #include "QORIPolyMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -10,13 +10,6 @@
 #include "QORTolerance.h"
 
 using namespace Poly::Planning;
-
-namespace {
-
-/// Shares of the effort that a search may take.
-constexpr double Whole = 1, Little = 0.25;
-
-}  // namespace
 
 QORPolyPathPlanning::QORPolyPathPlanning() = default;
 QORPolyPathPlanning::~QORPolyPathPlanning() = default;
@@ -32,13 +25,15 @@ void QORPolyPathPlanning::SetGeometry(const QORRawCollPV& bodies) {
                        .skins = nullptr});
   }
   _extent = {};
-  _explored.clear();
+  _tree.reset();
+  _octree.reset();
   _path.reset();
 }
 
 HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& target, double tolerance) {
-  // Shares of the size of the scene. Nobody sees a difference between ways that keep less distance than the
-  // finest.
+  // Shares of the effort that a search may take, and of the size of the scene. Nobody sees a difference
+  // between ways that keep less distance than the finest.
+  constexpr double Whole = 1, Little = 0.25, Least = 1.0 / 128;
   constexpr double Coarse = 1.0 / 64, Finest = 1e-5;
   _path.reset();
   if (!(tolerance > 0)) tolerance = 1.0;
@@ -52,14 +47,11 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
 
   const double size = space.GetDiagonal().Norm(), finest = Finest * size;
   if (tolerance > finest) {
-    HRESULT result = Search(start, target, {tolerance, tolerance}, Little);
+    // This finds most ways at once, and ends early where it would take longer than the search in the octree.
+    HRESULT result = Search(start, target, space, tolerance, Least);
     if (result == S_OK) return S_OK;
-    if (!AreSeparated(start, target)) {
-      const HRESULT finer = SearchTightly(start, target, tolerance);
-      if (finer == S_OK) return S_OK;
-      if (result == E_OUTOFMEMORY) result = finer;
-    }
-    _path.reset();
+    if (const HRESULT tight = SearchTightly(start, target, space, tolerance); SUCCEEDED(tight)) return tight;
+    if (result == E_OUTOFMEMORY) result = Search(start, target, space, tolerance, Little);
     if (result != E_OUTOFMEMORY) return result;
   }
   // To explore the scene in pieces that small takes too much. But a way that keeps more distance will do, and
@@ -69,11 +61,11 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
   HRESULT result = S_FALSE;
   for (double wider = Coarse * size; wider > 2 * std::max(tolerance, finest) && result != E_OUTOFMEMORY;
        wider /= Step) {
-    result = Search(start, target, {wider, wider}, _path ? Little : Whole);
-    if (_path && _nbItems > QORPolyPathPlanningBIHTree::SizeFor(Little) / Step) break;
+    result = Search(start, target, space, wider, _path ? Little : Whole);
+    if (_path && (!_tree || _tree->Size() > QORPolyPathPlanningBIHTree::SizeFor(Little) / Step)) break;
   }
   if (_path) return S_OK;
-  return Search(start, target, {tolerance, tolerance}, tolerance > finest ? Whole : Little);
+  return Search(start, target, space, tolerance, tolerance > finest ? Whole : Little);
 }
 
 /// Returns false if a corner is not finite.
@@ -105,39 +97,32 @@ bool QORPolyPathPlanning::AreSeparated(const QORMathPoint& start, const QORMathP
   });
 }
 
-/// Finds a way that leads through openings only a little wider than what passes, which the usual boxes around
-/// slanted walls fill. Much finer ones everywhere would take too long. But most walls of a scene lie along
-/// three directions, and turned into these it takes few boxes, however fine. That shows where a way leads, if
-/// there is one, and only along it the scene itself is explored as finely.
-HRESULT QORPolyPathPlanning::SearchTightly(const QORMathPoint& start, const QORMathPoint& target,
-                                           double tolerance) {
-  // Boxes reach beyond their distance by the diagonal of a cell at most. So this view leaves the middle of
-  // openings free that are this many times as wide as what passes.
-  const auto viewThrough = [&](double opening, double distance, const QORMathTransformation& turn) {
-    return View{distance * tolerance, (opening - distance) * tolerance / std::sqrt(3), turn};
-  };
-  // Wide openings are found for sure, and narrow ones are not even tried: a way that leads through one of
-  // them in the turned scene might find it filled in the other.
-  constexpr double Wide = 1.2, Narrow = 1.1;
-  // Where next to nothing could pass, larger cells tell so sooner.
-  constexpr double NextToNothing = 1.0 / 8;
-  const QORMathTransformation turn = LayWallsAlongAxes();
-  for (const double distance : {NextToNothing, Narrow})
-    if (const HRESULT result = Search(start, target, viewThrough(Wide, distance, turn), Little);
-        result != S_OK)
-      return result;
-
-  QORMathTransformation back;
-  turn.ComputeInverse(back);
-  std::vector<QORMathPoint> line;
-  for (const QORPolyPathPlanningPathElement& element : *_path) line.push_back(back * element.point);
-  return Search(start, target, viewThrough(Narrow, 1, {}), Little, std::move(line));
+/// Finds a way that keeps this distance.
+HRESULT QORPolyPathPlanning::Search(const QORMathPoint& start, const QORMathPoint& target,
+                                    const QORMathBox& space, double tolerance, double effort) {
+  PrepareTree(space, tolerance, effort);
+  auto path = std::make_unique<QORPolyPathPlanningPath>();
+  // To look for closed surfaces takes about as long as a step for each triangle.
+  QORPolyPathPlanningSearch search(*_tree, start, target);
+  search.AskAfter(_nbTriangles, [&] { return AreSeparated(start, target); });
+  const HRESULT result = search.Run(*path);
+  if (result == S_OK) {
+    path->Minimize();
+    _path = std::move(path);
+  }
+  if (!_tree->IsExhausted()) return result;
+  _tree.reset();
+  return result == S_OK ? S_OK : E_OUTOFMEMORY;
 }
 
-/// Returns a rotation that lays the largest triangle across the first axis, and of the others the one that
-/// counts most across the third.
-QORMathTransformation QORPolyPathPlanning::LayWallsAlongAxes() const {
-  const auto forEachNormal = [&](auto visit) {
+/// Finds a way through openings that are only a little wider than what passes. The boxes of the tree fill
+/// many of them.
+HRESULT QORPolyPathPlanning::SearchTightly(const QORMathPoint& start, const QORMathPoint& target,
+                                           QORMathBox space, double tolerance) {
+  if (!_octree || _octree->GetDistance() != tolerance || !_octree->GetSpace().IsContaining(start) ||
+      !_octree->GetSpace().IsContaining(target)) {
+    std::vector<Octree::Triangle> walls;
+    walls.reserve(_nbTriangles);
     for (const PlacedBody& placed : _bodies)
       for (const QORPolyFace* face : placed.body->GetFaces())
         if (const QORIPolyMesh* const mesh = face->GetMesh())
@@ -145,72 +130,39 @@ QORMathTransformation QORPolyPathPlanning::LayWallsAlongAxes() const {
             QORMathPoint corners[3];
             mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
             for (QORMathPoint& corner : corners) corner = placed.placement * corner;
-            visit((corners[1] - corners[0]) ^ (corners[2] - corners[0]));
+            walls.emplace_back(corners);
           }
-  };
-  const auto keepLonger = [](QORMathVector& longest, const QORMathVector& vector) {
-    if (vector * vector > longest * longest) longest = vector;
-  };
-  QORMathVector first, second;
-  forEachNormal([&](const QORMathVector& normal) { keepLonger(first, normal); });
-  forEachNormal([&](const QORMathVector& normal) { keepLonger(second, first ^ normal); });
-  if (!(second * second > 0)) return {};
-  first = first * (1 / first.Norm()), second = second * (1 / second.Norm());
-  const QORMathVector third = first ^ second;
-  return {
-      QORMath3x3Matrix(first.x, first.y, first.z, second.x, second.y, second.z, third.x, third.y, third.z),
-      {}};
-}
-
-/// Finds a way in a view of the scene. It comes out turned as the view is. With a line, the search keeps near
-/// it.
-HRESULT QORPolyPathPlanning::Search(const QORMathPoint& start, const QORMathPoint& target, const View& view,
-                                    double effort, std::vector<QORMathPoint> line) {
-  const QORMathPoint from = view.turn * start, to = view.turn * target;
-  const QORPolyPathPlanningBIHTree& tree = GetTree({from, to}, view, effort);
+    space.Inflate(4 * tolerance);  // ways also lead around the outside of all bodies
+    _octree = std::make_unique<Octree>(std::move(walls), tolerance, space);
+  }
+  if (!_octree->HasRoomAt(start) || !_octree->HasRoomAt(target)) return E_FAIL;
+  if (AreSeparated(start, target)) return S_FALSE;
   auto path = std::make_unique<QORPolyPathPlanningPath>();
-  QORPolyPathPlanningSearch search(tree, from, to);
-  // To look for closed surfaces takes about as long as a step for each triangle.
-  search.AskAfter(_nbTriangles, [&] { return AreSeparated(start, target); });
-  search.StayNear(std::move(line), view.distance / 2);
-  const HRESULT result = search.Run(*path);
+  const HRESULT result = _octree->FindWay(start, target, *path);
   if (result == S_OK) {
     path->Minimize();
     _path = std::move(path);
   }
-  _nbItems = tree.Size();
-  if (!tree.IsExhausted()) return result;
-  std::erase_if(_explored, [&](const Exploration& explored) { return explored.tree.get() == &tree; });
-  return result == S_OK ? S_OK : E_OUTOFMEMORY;
+  if (result == E_OUTOFMEMORY || _octree->IsLarge()) _octree.reset();
+  return result;
 }
 
-/// Returns a tree of this view that contains the ends of a way. Those of earlier searches are kept while they
-/// leave room for it.
-const QORPolyPathPlanningBIHTree& QORPolyPathPlanning::GetTree(const QORMathBox& ends, const View& view,
-                                                               double effort) {
-  std::size_t nbItems = QORPolyPathPlanningBIHTree::SizeFor(effort);
-  for (const auto& [known, tree] : _explored) {
-    const QORMathBox box = QORBIHContent::ToMathBox(tree->GetGlobalBox());
-    if (known == view && box.IsContaining(ends.GetLow()) && box.IsContaining(ends.GetHigh())) return *tree;
-    nbItems += tree->Size();
+/// Keeps the tree if it can serve this search.
+void QORPolyPathPlanning::PrepareTree(QORMathBox space, double tolerance, double effort) {
+  if (_tree && _tolerance == tolerance) {
+    const QORMathBox box = QORBIHContent::ToMathBox(_tree->GetGlobalBox());
+    if (box.IsContaining(space.GetLow()) && box.IsContaining(space.GetHigh())) return;
   }
-  if (nbItems > QORPolyPathPlanningBIHTree::SizeFor(Whole)) _explored.clear();
-
+  _tree.reset();
   QORRawCollPV bodies;
-  std::vector<QORMathTransformation> placements;
-  placements.reserve(_bodies.size());
-  for (const PlacedBody& placed : _bodies) {
-    placements.push_back(view.turn * placed.placement);
+  for (PlacedBody& placed : _bodies) {
     bodies.Append(placed.body.get());
-    bodies.Append(&placements.back());
+    bodies.Append(&placed.placement);
   }
-  const auto content = zul::MakeShared<QORBIHContent>(bodies, view.distance, view.cellWidth);
-  QORMathBox space = ends;
-  space.AddInside(QORBIHContent::ToMathBox(content->GetContentBox()));
-  space.Inflate(4 * view.distance);  // ways also lead around the outside of all bodies
+  const auto content = zul::MakeShared<QORBIHContent>(bodies, tolerance);
+  space.Inflate(4 * tolerance);  // ways also lead around the outside of all bodies
   content->ExtandBox(QORBIHContent::ToLimits(space).data());
-  auto tree = std::make_unique<QORPolyPathPlanningBIHTree>(effort);
-  tree->Build(content.get());
-  _explored.push_back({view, std::move(tree)});
-  return *_explored.back().tree;
+  _tree = std::make_unique<QORPolyPathPlanningBIHTree>(effort);
+  _tolerance = tolerance;
+  _tree->Build(content.get());
 }

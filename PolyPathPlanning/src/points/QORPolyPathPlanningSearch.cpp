@@ -12,7 +12,6 @@
 #include <utility>
 
 #include "QORAssert.h"
-#include "QORMathLine.h"
 #include "QORPolyPathPlanningPortal.h"
 
 using namespace Poly::Planning;
@@ -108,16 +107,6 @@ auto QORPolyPathPlanningSearch::Enter(Node& node, unsigned from, const Box& port
           .estimate = length + entry.DistanceTo(_target)};
 }
 
-bool QORPolyPathPlanningSearch::IsNearLine(const Box& limits) const {
-  QORMathBox box = ToMathBox(limits);
-  box.Inflate(_reach);
-  for (std::size_t i = 1; i < _line.size(); ++i)
-    if (box.IsIntersecting(QORMathBox(_line[i - 1], _line[i])) &&
-        box.IsIntersecting(QORMathLine(_line[i - 1], _line[i] - _line[i - 1])))
-      return true;
-  return _line.empty();
-}
-
 /// Offers the free cells and the nodes that are not yet expanded which lie in `within` beside a cell. Nodes
 /// whose estimate is not above `turn` would be the next to leave the queue, and are expanded at once.
 void QORPolyPathPlanningSearch::OfferNeighbors(unsigned from, Node& within, double turn) {
@@ -139,8 +128,7 @@ void QORPolyPathPlanningSearch::OfferNeighbors(unsigned from, Node& within, doub
     const auto [left, right] = node.GetChildren();
     const int lower = 2 * node.GetDirection();
     const auto visit = [&](Node* child) {
-      if (child && IsOpening(Common(child->GetBox(), cell)) && IsNearLine(child->GetBox()))
-        _stack.push_back(child);
+      if (child && IsOpening(Common(child->GetBox(), cell))) _stack.push_back(child);
     };
     if (cell[lower] <= node.GetLeftPlane()) visit(left);
     if (cell[lower + 1] >= node.GetRightPlane()) visit(right);
