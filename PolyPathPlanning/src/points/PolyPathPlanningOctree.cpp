@@ -23,9 +23,9 @@ constexpr double Smallest = (Wide - 1) / 2;
 /// How many times as long a way counts where it is not clear. So a way through free cubes may be longer by
 /// that much; with less, the search would divide all along the walls to spare a few steps.
 constexpr double Doubt = 1.25;
-/// How often a search may look at a triangle or at a neighbor of a cell: that takes about half a second. Each
+/// How often a search may look at a triangle or at a neighbor of a cell: that takes a second or two. Each
 /// triangle is looked at a few times before the cells are small enough to leave out most others.
-constexpr std::int64_t MostLooks = 4'000'000, LooksPerTriangle = 32;
+constexpr std::int64_t MostLooks = 12'000'000, LooksPerTriangle = 32;
 
 }  // namespace
 
