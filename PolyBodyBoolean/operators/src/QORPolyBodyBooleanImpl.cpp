@@ -51,12 +51,6 @@ MeshPtr JoinFaces(const QORPolyBody& body, const QORMathTransformation* transfor
   return SUCCEEDED(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation)) ? mesh : nullptr;
 }
 
-bool HasTexture(const QORPolyBody& body) {
-  return std::ranges::any_of(body.GetFaces(), [](const QORPolyFace* face) {
-    return face->GetMesh() && face->GetMesh()->GetVertexTextureCoordLayer();
-  });
-}
-
 bool IsClosed(const QORPolyBody& body) {
   Poly::Bodies::JoinedMesh joined;
   if (FAILED(joined.Build(body))) return false;
@@ -74,7 +68,7 @@ bool IsPlain(const QORPolyBody& body, unsigned kind) {
              return use.curve->GetVertexTangentLayer() != nullptr;
            });
   };
-  return (QORPolyOverlayOperand::ComputeDimensions(body) & ~kind) == 0 && !HasTexture(body) &&
+  return (QORPolyOverlayOperand::ComputeDimensions(body) & ~kind) == 0 &&
          std::ranges::all_of(body.GetEdges(), isPlain);
 }
 

@@ -19,6 +19,7 @@
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyMeshImpl.h"
+#include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolySqDistanceMin.h"
@@ -215,6 +216,13 @@ int GetResultFacesAroundBar(QORPolyOverlayBar* bar, ResultFaces& faces) {
 
 int GetResultFacesAroundTip(QORPolyOverlayTip* tip, ResultFaces& faces) {
   return GetResultFaces(CoTipIterator(tip), faces);
+}
+
+bool WasSeamOfTexture(const QORPolyOverlayEdge& edge) {
+  if (!edge.origin) return false;
+  const std::span<const QORPolyEdge::Use> uses = edge.origin->CastToEdge()->GetUses();
+  return uses.size() == 2 && uses[0].face && uses[0].face == uses[1].face && uses[0].face->GetMesh() &&
+         uses[0].face->GetMesh()->GetVertexTextureCoordLayer();
 }
 
 void CollectContactCells(const QORPolyOverlayElement* element, OriginCells& cells) {

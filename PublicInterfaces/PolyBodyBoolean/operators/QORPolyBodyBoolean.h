@@ -44,9 +44,9 @@ class QORProgressCallback;
 ///
 /// An attempt that fails is followed by others, unless the progress callback stopped it (E_ABORT). Without a
 /// tolerance, the first is the exact boolean of the triangles. If it refuses, these follow:
-/// 1. with exact points, which are rounded to doubles only in the result. That is for sheets, texture
-///    coordinates, cells or points to be kept and editable results, and where faces lie on each other or an
-///    operand has several volumes, since an observer would not hear of all origins otherwise;
+/// 1. with exact points, which are rounded to doubles only in the result. That is for sheets, cells
+///    or points to be kept and editable results, and where faces lie on each other or an operand has several
+///    volumes, since an observer would not hear of all origins otherwise;
 /// 2. where faces lie in one plane but for rounding: in passes that take for equal what differs by that only;
 /// 3. the exact boolean again, or exact points with each operand cut along itself, too. This one takes what
 ///    comes, but fails if the rounding of exact points would make the result cross itself.

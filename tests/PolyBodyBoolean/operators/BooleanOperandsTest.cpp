@@ -152,6 +152,44 @@ TEST(BooleanOfTextures, NoLabelRunsBackwards) {
   }
 }
 
+/// Each side of a cylinder has a label in each quarter. A slot cuts it in two.
+TEST(BooleanOfTextures, SeamsDivideNoFaces) {
+  const Soup cylinder = Exploded(Prism(RegularPolygon(24, 10), 0, 5));
+  const auto mesh = MakeMesh(cylinder);
+  mesh->AddVertexTextureCoordLayer();
+  const auto getLabel = [](const Soup& soup, std::size_t t) {
+    const QORMathPoint middle = soup.Corner(t, 0) + soup.Corner(t, 1) + soup.Corner(t, 2);
+    return (middle.x > 0) + 2.0 * (middle.y > 0);
+  };
+  for (std::size_t t = 0; t < cylinder.triangles.size(); ++t)
+    for (const int corner : cylinder.triangles[t])
+      mesh->GetVertexTextureCoordLayer()->Set(corner + 1, QORMathPoint2D(getLabel(cylinder, t), 0));
+  const BodyPtr labelled = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*mesh);
+  for (const double tolerance : {0.0, 1e-3}) {
+    QORPolyBody* made = nullptr;
+    ASSERT_EQ(
+        QORPolyBodyBoolean(tolerance).Run(*labelled, nullptr, *MakeSolid(Box({-11, -11, 2}, {11, 11, 3})),
+                                          nullptr, QORPolyBoolean::eBooleanSubtraction, made),
+        S_OK);
+    const BodyPtr result = BodyPtr::Attach(made);
+    EXPECT_EQ(result->GetNbFaces(), 2 * 3) << tolerance;
+    int nbLabelled = 0;
+    for (const QORPolyFace* const face : result->GetFaces()) {
+      const auto textures = face->GetMesh()->GetVertexTextureCoordLayer();
+      if (!textures) continue;
+      ++nbLabelled;
+      const Soup soup = ToSoup(*face->GetMesh());
+      for (std::size_t t = 0; t < soup.triangles.size(); ++t)
+        for (const int corner : soup.triangles[t]) {
+          QORMathPoint2D pair;
+          textures->Get(corner + 1, pair);
+          EXPECT_EQ(pair.x, getLabel(soup, t));
+        }
+    }
+    EXPECT_EQ(nbLabelled, tolerance > 0 ? 0 : 2) << "the ends, which nothing cuts";
+  }
+}
+
 TEST_P(BooleanOperands, WithFlatTriangles) {
   Random random(4);
   for (int round = 0; round < Cases(80); ++round) {

@@ -313,6 +313,10 @@ void BodyBuilder::ForgetWholeFacesWithSeams() {
   for (int triangle = 1; triangle < std::ssize(_records.origins); ++triangle)
     if (const int place = _records.origins[triangle]; isForgotten[place])
       _records.faces[place].triangles.push_back(triangle);
+  // Their new meshes have no seams.
+  std::erase_if(_looseBars, [&](const PointPair& bar) {
+    return IsInside(bar.first, bar.second) && isForgotten[_bars.GetRecords(bar.first, bar.second).front()];
+  });
 }
 
 // ---- faces ----

@@ -186,6 +186,7 @@ HRESULT VertexAndEdgeBuilder::BuildBarGraphFromEdges() {
 HRESULT VertexAndEdgeBuilder::EnterBarsOfEdge(QORPolyOverlayEdge* edge) {
   const QORIPolyCurve* const curve = edge->curve.get();
   if (!curve) return E_FAIL;
+  const bool wasSeam = WasSeamOfTexture(*edge);
   ResultFaces faces;
   for (const int a : QORPolyCurveVertexIterator(*curve)) {
     int previous = 0, b = 0;
@@ -193,7 +194,9 @@ HRESULT VertexAndEdgeBuilder::EnterBarsOfEdge(QORPolyOverlayEdge* edge) {
     if (!b) break;
     // A bar with contacts is judged together with those that coincide with it.
     if (const QORPolyOverlayBar* bar = edge->GetBar(a, b); bar && bar->segments) continue;
-    const bool isFree = GetResultFaces(EdgeOrbit(edge, a, b), faces) == 0;
+    const int nbTriangles = GetResultFaces(EdgeOrbit(edge, a, b), faces);
+    if (wasSeam && nbTriangles == 2 && faces.Size() == 1) continue;
+    const bool isFree = nbTriangles == 0;
     if (isFree && !(_isIndependentBar && _isIndependentBar(Bar(edge, a, b)))) continue;
     if (const HRESULT code = EnterBar(edge, a, b, isFree); FAILED(code)) return code;
   }

@@ -7,6 +7,7 @@
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayRecords.h"
+#include "PolyOverlayResultServices.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -115,7 +116,8 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::CrossBar(const OrientedTri
   const QORPolyOverlayTip *const tipA = _face->GetTip(a), *const tipB = _face->GetTip(b);
   if (tipA && tipB && FindLinkingPoint(tipA, tipB)) return S_FALSE;
   int edgeA = 0, edgeB = 0;
-  if (FindEdgeOfBar(_face, a, b, edgeA, edgeB)) return S_FALSE;
+  const QORPolyOverlayEdge* const edge = FindEdgeOfBar(_face, a, b, edgeA, edgeB);
+  if (edge && !WasSeamOfTexture(*edge)) return S_FALSE;
 
   if (const HRESULT code = SortTrianglesAround(current); FAILED(code)) return code;
   QORPolyOverlayBar* bar = _face->GetBar(a, b);
