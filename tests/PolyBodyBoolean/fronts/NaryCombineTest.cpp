@@ -149,6 +149,48 @@ TEST_P(NaryCombine, FlushBoxesOfAFileWithATolerance) {
   EXPECT_NEAR(Volume(ToSoup(*Unite(boxes))), static_cast<double>(cells.size()), 0.1);
 }
 
+/// Boxes on a grid, all turned and then rounded as by a file.
+std::vector<BodyPtr> FlushBoxesOfAFile(int seed) {
+  Random random(seed);
+  const QORMathTransformation motion = RandomMotion(random);
+  std::vector<BodyPtr> boxes;
+  while (boxes.size() < 10) {
+    QORMathPoint low, high;
+    for (const int axis : {0, 1, 2}) {
+      low[axis] = UniformInt(random, 0, 4);
+      high[axis] = low[axis] + UniformInt(random, 1, 3);
+    }
+    const Soup box = Box(low, high);
+    Soup turned = Moved(box, motion);
+    for (QORMathPoint& point : turned.points)
+      for (const int axis : {0, 1, 2}) point[axis] = std::round(1e5 * point[axis]) / 1e5;
+    boxes.push_back(MakeBody(turned, SidesOfBox(box), true));
+  }
+  return boxes;
+}
+
+/// Such boxes cross in needles. One of a wall lay on one of a floor, or opened over it, and named it.
+TEST_P(NaryCombine, FlushBoxesNameTheFacesInWhosePlanesTheyLie) {
+  if (GetParam() != INT16_MAX) return;  // the others unite two at a time
+  struct : QORPolyBodyNaryObserver {
+    void EndFace(QORPolyFace* face, Origins origins) override {
+      const Soup own = ToSoup(*face);
+      for (const QORPolyBodyOperandCell& origin : origins) {
+        const Soup side = ToSoup(*origin.cell->CastToFace());
+        const QORMathPoint corner = side.Corner(0, 0);
+        const QORMathVector normal = (side.Corner(0, 1) - corner) ^ (side.Corner(0, 2) - corner);
+        for (const QORMathPoint& point : own.points)
+          farthest = std::max(farthest, std::abs((point - corner) * normal.Normalized()));
+      }
+    }
+    double farthest = 0;
+  } observer;
+  for (const int seed : {573, 818, 1574, 3654}) {  // of some thousand, four in which that happened
+    Unite(FlushBoxesOfAFile(seed), &observer);
+    EXPECT_LT(observer.farthest, 1e-3) << seed;
+  }
+}
+
 /// Turned, the walls between the shells cross by rounding, or one begins inside another.
 TEST_P(NaryCombine, AnOperandMayHaveShellsThatTouch) {
   const std::pair<Soup, double> bodies[] = {

@@ -117,7 +117,7 @@ class FoldSimplifier final : public SurfaceSimplifier {
     for (int i = 0; i < ring.size; ++i) origins.push_back(GetOrigin(ring[i].triangle));
     for (int i = 0; i < ring.size; ++i) {
       const auto& [a, b, triangle] = ring[i];
-      if (a == target || b == target || _points.IsThin({target, a, b})) continue;
+      if (a == target || b == target || HasNoNormal({target, a, b})) continue;
       const QORMathVector normal = _points.NormalOf(target, a, b);
       const QORMathPoint middle =
           _points[target].position + (_points.Between(target, a) + _points.Between(target, b)) * (1.0 / 3);
@@ -132,6 +132,13 @@ class FoldSimplifier final : public SurfaceSimplifier {
         if (getDistance(k) < getDistance(nearest)) nearest = k;
       SetOrigin(triangle, origins[nearest]);
     }
+  }
+
+  /// Returns true for a needle. Even if its corners are exact, its normal is not.
+  bool HasNoNormal(const Corners& c) const {
+    const int k = _points.LongestSide(c);
+    return _points.IsThin(c) || _points.NormalOf(c[0], c[1], c[2]).Norm() <=
+                                    _points[c[k]].slack * _points.Between(c[k], c[(k + 1) % 3]).Norm();
   }
 
   int FindTarget(int point, Ring& ring) const override {

@@ -44,12 +44,14 @@ class ResultFaceBuilder {
   void Report(QORPolyFace* result);
   void ReportTriangles(QORPolyBodyNaryObserver& observer, const QORIPolyMesh& mesh) const;
   std::vector<Origin> CollectOrigins(std::vector<Origin>& everywhere) const;
+  bool IsNeedle(int triangle) const;
   void ReportUneditedSurface(QORPolyFace* result, const Origin& origin) const;
   int FindResultVertex(const QORPolyOverlayFace* other, int vertex) const;
 
   ResultAssembly& _assembly;
   ResultVolumeBuilder* _volumes;
   const bool _isEditable;  ///< the meshes of the result are not frozen
+  const double _rounding;  ///< of the coordinates
 
   // The face that is being built. The two tables go by the vertices of `_face`, hold 0 for those that were
   // not met, and are as long as the largest face needed them.

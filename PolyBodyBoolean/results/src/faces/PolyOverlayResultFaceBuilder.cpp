@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "PolyLargeArray.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayResultVolumeBuilder.h"
 #include "PolyOverlayTriangleState.h"
@@ -56,7 +57,8 @@ int GetLowestCoincidentVertex(const QORPolyOverlayFace* face, int vertex) {
 ResultFaceBuilder::ResultFaceBuilder(ResultAssembly& assembly, ResultVolumeBuilder* volumes)
     : _assembly(assembly),
       _volumes(volumes),
-      _isEditable(assembly.overlay.GetOptions().DoBuildEditableResult()) {}
+      _isEditable(assembly.overlay.GetOptions().DoBuildEditableResult()),
+      _rounding(GetBoxScale(assembly.overlay)) {}
 
 void ResultFaceBuilder::ForgetFace() {
   for (const int vertex : _metVertices) _representatives[vertex] = _resultVertices[vertex] = 0;
@@ -222,11 +224,16 @@ std::vector<Origin> ResultFaceBuilder::CollectOrigins(std::vector<Origin>& every
   const bool withAbsorbed = _assembly.overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::FaceFiliation);
   std::vector<Origin> origins;
   std::vector<std::size_t> counts;  // of the triangles, for each origin
+  std::size_t nbTriangles = 0;
   FiliationList list;
   const auto count = [&](const Image& image) {
     list = {{_face, -1, 1}};
-    if (withAbsorbed && HasTriangleFiliation(_face, image.source))
+    if (withAbsorbed && HasTriangleFiliation(_face, image.source)) {
+      // A needle lies in all planes through it, so it may have absorbed one of a neighbour.
+      if (IsNeedle(image.source)) return;
       GetTriangleFiliationSet(_face, image.source, list);
+    }
+    ++nbTriangles;
     for (const FiliationEntry& entry : list) {
       const int orientation =
           std::clamp(entry.second ? entry.second : -entry.first, -1, 1) * image.orientation;
@@ -241,8 +248,17 @@ std::vector<Origin> ResultFaceBuilder::CollectOrigins(std::vector<Origin>& every
   // Others have taken the places of these.
   std::ranges::for_each(_goneTriangles, count);
   for (std::size_t i = 0; i < origins.size(); ++i)
-    if (counts[i] == _images.size() + _goneTriangles.size()) everywhere.push_back(origins[i]);
+    if (counts[i] == nbTriangles) everywhere.push_back(origins[i]);
+  if (origins.empty()) origins.push_back({_face, _images.front().orientation});
   return origins;
+}
+
+/// Returns true if the corners lie in one line but for rounding.
+bool ResultFaceBuilder::IsNeedle(int triangle) const {
+  QORMathPoint a, b, c;
+  if (FAILED(_face->mesh->GetTrianglePoints(triangle, a, b, c))) return false;
+  const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
+  return ((b - a) ^ (c - a)).Norm() <= _rounding * longest;
 }
 
 /// Returns the vertex of the new mesh at a vertex of this or another face, or 0.
