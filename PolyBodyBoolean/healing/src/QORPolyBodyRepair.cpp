@@ -289,28 +289,20 @@ class QORPolyBodyRepair::Impl {
   /// The attempts above refuse solids with holes, and keep walls between solids that lie flush but for
   /// rounding.
   HRESULT MakeHull(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
-    HRESULT code = HealWithoutTolerance(operand, origins), closed = E_FAIL;
-    if (code == E_ABORT) return code;
-    // The attempt with a tolerance seldom closes an open body, and takes many times as long, and as much
-    // memory, as sewing gaps and closing holes.
-    const bool closesFirst = FAILED(code) && !HasClosedHull(*operand.body);
-    zul::SharedPtr<QORPolyBody> lacking;
-    if (closesFirst) {
-      Tell("the body is open, so its gaps and holes are closed next");
-      status.SetGlobalTolerantUsed(_contactTolerance > 0);
-      closed = CloseSolid(operand, origins);
-      if (closed == S_OK || closed == E_ABORT) return closed;
-      lacking = std::exchange(result, nullptr);
+    HRESULT code = HealWithoutTolerance(operand, origins);
+    if (FAILED(code) && code != E_ABORT) {
+      if (HasClosedHull(*operand.body)) {
+        code = HealWithTolerance(operand, origins);
+      } else {
+        // An attempt with a tolerance would take many times as long as sewing gaps and closing holes, and
+        // cut into the solid that it makes.
+        Tell("the body is open, so its gaps and holes are closed next");
+        status.SetGlobalTolerantUsed(_contactTolerance > 0);
+      }
     }
-    if (FAILED(code)) code = HealWithTolerance(operand, origins);
     if (code == E_ABORT) return code;
     if (code == S_OK) return HealWithinRounding(code, {GetHealingOptions(*operand.body)}, operand, origins);
-    if (closesFirst) {
-      Tell(lacking ? "the closed body is taken, although it may lack a part" : "nothing is left to try");
-      result = lacking;
-    } else {
-      closed = CloseSolid(operand, origins);
-    }
+    const HRESULT closed = CloseSolid(operand, origins);
     return closed == HasCloseVertices ? S_OK : closed;
   }
 

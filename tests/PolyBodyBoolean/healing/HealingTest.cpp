@@ -1357,6 +1357,22 @@ TEST(Repair, DecksPartAHullAndHollowNothing) {
     }
 }
 
+/// A part in metres, of which each triangle has moved a little. Its sides are narrower than the tolerance.
+TEST(Repair, ASmallRodOfLooseTrianglesKeepsItsVolume) {
+  const Soup rod = Prism(RegularPolygon(24, 0.002), 0, 0.05);
+  Soup loose;
+  for (const auto& [a, b, c] : rod.triangles) {
+    const int first = static_cast<int>(loose.points.size());
+    for (const int corner : {a, b, c})
+      loose.points.push_back(rod.points[corner] + QORMathVector(1e-5 * (first % 5), 0, 0));
+    loose.triangles.push_back({first, first + 1, first + 2});
+  }
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  hull.SetContactTolerance(0.001);
+  ExpectSolid(Repair(*MakeBody(loose), hull), Volume(rod), 0.01 * Volume(rod));
+}
+
 /// The tolerance flattens a blade of the solid, which is no sheet that came in.
 TEST(Repair, HandsOutNoSheetThatWasSolid) {
   const Soup solid =
