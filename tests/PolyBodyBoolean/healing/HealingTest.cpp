@@ -1357,6 +1357,20 @@ TEST(Repair, DecksPartAHullAndHollowNothing) {
     }
 }
 
+/// Some rooms have no skin then, and only decks and the other block around them.
+TEST(Repair, DecksHollowNothingWhereBlocksOverlap) {
+  std::vector<Soup> blocks{Box({6, 4, 6}, {10, 11, 10}), Box({5, 2, 6}, {9, 10, 11}),
+                           Reversed(Box({6, 7, 7}, {8, 9, 9}))};
+  for (const double z : {6.25, 7.25, 8.25, 9.25}) {
+    const Soup deck{{{6, 4, z}, {10, 4, z}, {10, 11, z}, {6, 11, z}}, {{0, 1, 2}, {0, 2, 3}}};
+    blocks.push_back(z == 7.25 || z == 9.25 ? Reversed(deck) : deck);
+  }
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  hull.SetWithPartitionning(false);
+  ExpectSolid(Repair(*MakeBody(Together(blocks)), hull), 4 * 7 * 4 + 4 * 8 * 5 - 3 * 6 * 4);
+}
+
 /// A part in metres, of which each triangle has moved a little. Its sides are narrower than the tolerance.
 TEST(Repair, ASmallRodOfLooseTrianglesKeepsItsVolume) {
   const Soup rod = Prism(RegularPolygon(24, 0.002), 0, 0.05);

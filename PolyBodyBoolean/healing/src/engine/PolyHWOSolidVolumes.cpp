@@ -79,6 +79,8 @@ class SolidVolumes::Walls {
         if (const Origin* const origin = FindOrigin(face, triangle); origin && _turns[origin->sheet] == 0)
           wall.undecided += area;
         if (MayBeTurnedWrongly(face, triangle)) wall.turned += area;
+        if (const Origin* const origin = FindOrigin(face, triangle); origin && origin->isInClosed)
+          wall.closed += area;
       }
     });
     for (auto& [sides, wall] : _walls)
@@ -130,6 +132,7 @@ class SolidVolumes::Walls {
     std::map<int, double> turns;  ///< of that, by how much more often what came in encloses the higher volume
     double turned = 0;            ///< of what came in turned otherwise than most of its sheet
     double undecided = 0;         ///< of what came in, where its sheet turns both ways
+    double closed = 0;            ///< of what came in, where its sheet is closed
     double silent = 0;            ///< of the rest: lids, and places where sheets cancel
     bool isDeclared = false;      ///< some of it bounds a declared volume
   };
@@ -313,16 +316,18 @@ class SolidVolumes::Walls {
   /// Counts how often the surface encloses each volume. The largest walls speak first. What lies between lids
   /// only goes with the neighbour behind the largest of them. A recess lies in a single volume. So the
   /// skin speaks first for a volume between several others, as between two decks of a ship, however low it
-  /// is.
+  /// is. Within the skin, closed sheets speak before open ones, since a deck encloses nothing.
   void ComputeNumbers() {
     struct Way {
       double given, silent;
       unsigned from, to;
       int rise;
       bool isUndecided;  ///< solid on one side, space on the other
+      bool isClosed;     ///< an inner wall that belongs to closed sheets
       bool isFirst = false;
       bool operator<(const Way& other) const {
-        return std::tie(isFirst, given, silent) < std::tie(other.isFirst, other.given, other.silent);
+        return std::tie(isFirst, isClosed, given, silent) <
+               std::tie(other.isFirst, other.isClosed, other.given, other.silent);
       }
     };
     std::vector<std::vector<Way>> ways(OuterVolume + 1);
@@ -331,9 +336,10 @@ class SolidVolumes::Walls {
       if (high >= ways.size()) ways.resize(high + 1);
       const int rise = GetRise(wall);
       const bool isUndecided = 2 * wall.undecided > wall.given;
+      const bool isClosed = low != OuterVolume && 2 * wall.closed > wall.given;
       const bool isFirst = low == OuterVolume && wall.given > wall.silent && _spaces[high].liesBetweenOthers;
-      ways[low].push_back({wall.given, wall.silent, low, high, rise, isUndecided, isFirst});
-      ways[high].push_back({wall.given, wall.silent, high, low, -rise, isUndecided});
+      ways[low].push_back({wall.given, wall.silent, low, high, rise, isUndecided, isClosed, isFirst});
+      ways[high].push_back({wall.given, wall.silent, high, low, -rise, isUndecided, isClosed});
     }
     _numbers.assign(ways.size(), 0);
     std::vector<bool> isKnown(ways.size());
