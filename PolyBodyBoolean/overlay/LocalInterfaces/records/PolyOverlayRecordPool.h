@@ -1,28 +1,43 @@
 #pragma once
 
-#include <memory>
+#include <bit>
+#include <utility>
 #include <vector>
+
+#include "PolyLargeArray.h"
 
 namespace PolyOverlay {
 
 /// The records of one kind, in chunks that never move: a pointer stays valid as long as the pool, also after
 /// the record was released. A record is in use while its `serial` is not 0.
+///
+/// Each chunk is twice as large as the one before, so that most records of a large overlay lie in huge pages.
 template <class Record>
 class RecordPool {
  public:
   /// The number of records ever made, in use or not.
   unsigned Size() const { return _size; }
-  Record* At(unsigned position) const { return &_chunks[position / ChunkSize][position % ChunkSize]; }
+  Record* At(unsigned position) const {
+    const unsigned place = position + FirstChunkSize, chunk = std::bit_width(place / FirstChunkSize) - 1;
+    return const_cast<Record*>(&_chunks[chunk][place - (FirstChunkSize << chunk)]);
+  }
   /// Makes one more empty record.
   Record* Append() {
-    if (_size == _chunks.size() * ChunkSize) _chunks.push_back(std::make_unique<Record[]>(ChunkSize));
-    return At(_size++);
+    if (const std::size_t next = std::size_t{FirstChunkSize} << _chunks.size();
+        _size + FirstChunkSize == next) {
+      std::vector<Record> chunk;
+      Poly::ReserveLarge(chunk, next, Poly::CallingThread);
+      _chunks.push_back(std::move(chunk));
+    }
+    Record* const record = &_chunks.back().emplace_back();
+    ++_size;
+    return record;
   }
 
  private:
-  static constexpr unsigned ChunkSize = 128;
+  static constexpr unsigned FirstChunkSize = 128;
 
-  std::vector<std::unique_ptr<Record[]>> _chunks;
+  std::vector<std::vector<Record>> _chunks;
   unsigned _size = 0;
 };
 
