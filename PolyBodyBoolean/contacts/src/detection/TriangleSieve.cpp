@@ -231,8 +231,9 @@ TriangleSieve::TriangleSieve(const QORPolyBodyOverlay& overlay, const QORPolyOve
   _neighbours = std::make_unique<PieceTree::Neighbours>(keys.GetPieces(), items);
 
   const std::vector<int>& near = _neighbours->GetItems();
-  _triangles.resize(near.size());
-  Poly::ForEachIndex(near.size(), overlay.GetThreadMode(), [&](int i) {
+  _triangles = Poly::LargeUnsetArray<SievedTriangle>(near.size(), overlay.GetThreadMode());
+  Poly::ForEachIndex(near.size(), Poly::GeometryGrain, overlay.GetThreadMode(), [&](int i) {
+    std::construct_at(&_triangles[i]);
     if (near[i] >= 0) _triangles[i].Load(overlay, keys.GetKey(near[i]));
   });
 }

@@ -6,6 +6,7 @@
 
 #include "PolyOverlayGeometryRecords.h"
 #include "PolyOverlayPieceTree.h"
+#include "PolyUnsetArray.h"
 
 class QORPolyOverlayTriangleKDTree;
 
@@ -78,7 +79,7 @@ class TriangleSieve {
   const bool _hasOneGroupForEachOperand;
   const int _nbElements;
   std::unique_ptr<PieceTree::Neighbours> _neighbours;
-  std::vector<SievedTriangle> _triangles;  ///< by the numbers of the neighbours: first the elements
+  Poly::UnsetArray<SievedTriangle> _triangles;  ///< by the numbers of the neighbours: first the elements
 };
 
 }  // namespace PolyOverlay

@@ -605,8 +605,8 @@ PieceTree::Neighbours::Neighbours(const PieceTree& tree, std::span<const int> it
     }
   }
   _leaves.reserve(leaves.size());
-  _pieces.reserve(nbPieces);
-  _bounds.reserve(NbBounds * nbPieces);
+  Poly::ReserveLarge(_pieces, nbPieces, Poly::CallingThread);
+  Poly::ReserveLarge(_bounds, NbBounds * nbPieces, Poly::CallingThread);
   for (const Node* leaf : leaves) AddLeaf(*leaf, tree._isRemoved, numberOfItem);
 }
 

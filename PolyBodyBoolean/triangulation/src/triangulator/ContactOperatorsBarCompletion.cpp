@@ -6,6 +6,7 @@
 
 #include "QORPolyOverlayTriangulatorContactOperators.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <limits>
 #include <utility>
@@ -20,6 +21,7 @@
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTrackers.h"
 #include "PolyOverlayTriangleChart.h"
+#include "PolySmallVector.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTriangulatorN.h"
@@ -36,12 +38,13 @@ namespace {
 /// A bar is walked again whenever it gets a tip. This many walks for each point of the overlay never end.
 constexpr std::size_t MaxWalksPerPoint = 16;
 
-/// The tips of a pending bar that have still to be passed on.
+/// The tips of a pending bar that have still to be passed on. Most bars wait with one or two.
 struct TipsOfInterest {
-  bool Contains(QORPolyOverlayTip* tip) const { return areAll || tips.Contains(tip); }
+  /// Expects that the tips are sorted.
+  bool Contains(QORPolyOverlayTip* tip) const { return areAll || std::ranges::binary_search(tips, tip); }
 
   bool areAll = false;
-  KeySet<QORPolyOverlayTip*> tips;
+  Poly::SmallVector<QORPolyOverlayTip*, 2> tips;
 };
 
 /// How far along a bar a tip lies, from 0 to 1; -1 when it is not on it.
@@ -74,7 +77,8 @@ class BarCompletion : private ScopedObserver {
       if (walksLeft == 0 || _overlay.GetNbImplicitTips() > newTipLimit || _overlay.GetNbPoints() > pointLimit)
         ThrowExceptionHR(E_FAIL);
       QORPolyOverlayBar* bar = _pending.GetKey(0);
-      const TipsOfInterest tips = std::move(_pending.GetValue(0));
+      TipsOfInterest tips = _pending.GetValue(0);
+      std::ranges::sort(tips.tips);
       _pending.Remove(bar);
       if (!bar->points) continue;
       if (IsInsideTriangle(bar)) WalkSpans(bar, tips);
@@ -93,7 +97,7 @@ class BarCompletion : private ScopedObserver {
 
   void EnqueueBarTip(QORPolyOverlayBar* bar, QORPolyOverlayTip* tip) {
     _pending.Insert(bar, {});
-    _pending.Find(bar)->tips.Insert(tip);
+    _pending.Find(bar)->tips.push_back(tip);
     AddBarToSplit(bar);
   }
 

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "PolyExceptionHR.h"
+#include "PolyLargeArray.h"
 #include "PolyMap.h"
 #include "PolyOverlayCollapseShape.h"
 #include "PolyOverlayElementQueries.h"
@@ -101,7 +102,7 @@ class TipRemover {
   void FindNodes() {
     const TipBarMap* const bars = _overlay.GetTipBarMap();
     if (!bars) return;
-    _nodes.reserve(_overlay.GetNbImplicitTips());
+    Poly::ReserveLarge(_nodes, _overlay.GetNbImplicitTips(), Poly::CallingThread);
     for (QORPolyOverlayTip* tip : _overlay.Tips()) {
       QORPolyOverlayTip* const mate = IsInsideFace(tip) ? FindOnlyMate(tip) : nullptr;
       if (!mate || !IsInsideFace(mate) || tip->GetOperand()->index >= mate->GetOperand()->index ||
