@@ -93,7 +93,9 @@ void Run(Arguments& arguments) {
   const HRESULT code = watch.Time([&] { return offset.Run({body.get()}); });
   Check(code, "the offset");
   if (code == S_FALSE) {
-    if (!isOpen) throw std::runtime_error("the surface has gaps: close them first, for example by heal");
+    if (!isOpen)
+      throw std::runtime_error(
+          "the surface has gaps, or a border that cannot be followed: mend it first, for example by heal");
     std::puts("an open surface, which got the thickness");
   }
 
