@@ -77,7 +77,8 @@ class OpenSpace {
 /// How often the triangles of a mesh cross each other.
 struct CrossingEstimate {
   double count = 0;
-  double density = 0;  ///< how many there are on a triangle, as seen from a crossing
+  double density = 0;          ///< how many there are on a triangle, as seen from a crossing
+  double touchingDensity = 0;  ///< the same for triangles that only touch, or lie in one plane
 };
 /// Looks at some triangles only.
 CrossingEstimate EstimateCrossings(const BlockMesh& mesh, ThreadMode mode);

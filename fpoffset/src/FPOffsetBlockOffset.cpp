@@ -6,7 +6,8 @@
 // would take minutes, triangles outside the space where the border may run are left out before.
 //
 // On regular bodies hundreds of triangles may meet in one point but for rounding. Then nothing is cut, and
-// the caller tries again with a *shake*, which moves all offset vertices a little aside.
+// the caller tries again with a *shake*, which moves all offset vertices a little aside. Mostly a
+// few triangles tell so before the search for all crossings.
 
 #include "FPOffsetBlockOffset.h"
 
@@ -121,6 +122,7 @@ void BlockOffset::AddBlocks() {
   BlockSupplier(_operand, _options, _shake, _blocks).Run();
   FPOffsetMergeCoincidentTriangles(_blocks, GetThreadMode());
   RemoveCoveredTriangles();
+  if (_isTooDense) return;
   if (std::any_of(_blocks.triangles.begin(), _blocks.triangles.end(),
                   [](const Corners& c) { return c[0] != 0; }))
     BuildOverlay();
@@ -149,6 +151,8 @@ void BlockOffset::RemoveCoveredTriangles() {
   // long.
   constexpr double SmallestCube = 1.0 / 256;
   CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
+  _isTooDense = _shake == 0 && estimate.touchingDensity >= Dense;
+  if (_isTooDense) return;
   if (estimate.count >= _manyCrossings && estimate.density >= Dense) {
     _probe = std::make_unique<WindingProbe>(_blocks, GetOutside(), GetThreadMode());
     _openSpace = std::make_unique<OpenSpace>(_blocks, GetOutside(), SmallestCube * _options.GetOffsetValue(),
@@ -219,8 +223,8 @@ void BlockOffset::MoveBack() {
 }
 
 zul::SharedPtr<QORPolyBody> BlockOffset::Extract() {
-  if (!_overlay) return QORPolyBody::New(true);
   if (_isTooDense) return nullptr;
+  if (!_overlay) return QORPolyBody::New(true);
   Dump("BeforeExtractor_");
   Extractor extractor(*_overlay, GetOffsetFace(), _blocks.labels, GetOutside(), _probe.get());
   if (!extractor.Run()) return nullptr;

@@ -15,6 +15,7 @@
 
 #include "PolyForEachRange.h"
 #include "QORMathBox.h"
+#include "QORPolyTriangleIntersector.h"
 
 namespace Poly::FPOffset {
 
@@ -41,18 +42,6 @@ Passage GetPassage(const Triangle& corners, const QORMathPoint& from, const QORM
   noise *= reach;
   if (least < -noise && most > noise) return Passage::Beside;
   return least > noise || most < -noise ? Passage::Through : Passage::Unclear;
-}
-
-/// Returns true if a side of the first triangle runs through the second one.
-bool Pierces(const Triangle& one, const Triangle& other) {
-  const QORMathVector normal = (other[1] - other[0]) ^ (other[2] - other[0]);
-  for (int k = 0; k < 3; ++k) {
-    const QORMathPoint &from = one[k], &to = one[(k + 1) % 3];
-    if (((from - other[0]) * normal > 0) == ((to - other[0]) * normal > 0)) continue;
-    const auto [least, most] = std::ranges::minmax(GetTurns(other, from, to - from));
-    if (least > 0 || most < 0) return true;
-  }
-  return false;
 }
 
 bool IsNear(const Triangle& triangle, const QORMathBox& box) {
@@ -257,24 +246,37 @@ std::optional<WindingPair> OpenSpace::GetPairInFront(int cube, int triangle,
 CrossingEstimate EstimateCrossings(const BlockMesh& mesh, ThreadMode mode) {
   constexpr std::size_t NbSamples = 128;
   const std::size_t step = mesh.triangles.size() / NbSamples + 1;
-  std::vector<double> counts((mesh.triangles.size() + step - 1) / step);
+  struct Counts {
+    double crossing = 0, touching = 0;
+  };
+  std::vector<Counts> counts((mesh.triangles.size() + step - 1) / step);
   const auto run = [&](std::size_t begin, std::size_t, unsigned) {
     const Corners& sample = mesh.triangles[begin * step];
     if (sample[0] == 0) return;
     const Triangle corners = mesh.GetPoints(static_cast<int>(begin * step));
     QORMathBox box;
     for (const QORMathPoint& corner : corners) box.AddInside(corner);
+    QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
     for (const Corners& v : mesh.triangles) {
       if (v[0] == 0) continue;
       const Triangle other{mesh.points[v[0]], mesh.points[v[1]], mesh.points[v[2]]};
-      counts[begin] += IsNear(other, box) && (Pierces(corners, other) || Pierces(other, corners));
+      const auto isCorner = [&sample](int vertex) { return std::ranges::count(sample, vertex) > 0; };
+      if (!IsNear(other, box) || std::ranges::any_of(v, isCorner)) continue;
+      if (intersector.Intersect(corners.data(), other.data()) <= 0) continue;
+      int nbPoints;
+      const QORPolyIntersectionPoint* const points = intersector.GetIntersectionPoints(nbPoints);
+      const bool isCrossing = nbPoints == 2 && (points[0].code & points[1].code) == 0;  // along no side
+      ++(isCrossing ? counts[begin].crossing : counts[begin].touching);
     }
   };
   ForEachRange(counts.size(), 1, run, mode);
-  double sum = 0, squares = 0;
-  for (const double count : counts) sum += count, squares += count * count;
-  if (sum == 0) return {};
-  return {sum * static_cast<double>(step) / 2, squares / sum};
+  const auto getDensity = [&](double Counts::*kind) {
+    double sum = 0, squares = 0;
+    for (const Counts& one : counts) sum += one.*kind, squares += one.*kind * one.*kind;
+    return std::pair(sum, sum == 0 ? 0 : squares / sum);
+  };
+  const auto [sum, density] = getDensity(&Counts::crossing);
+  return {sum * static_cast<double>(step) / 2, density, getDensity(&Counts::touching).second};
 }
 
 }  // namespace Poly::FPOffset

@@ -594,6 +594,29 @@ TEST(FPOffset, TrianglesOutsideTheOpenSpaceAreCovered) {
   EXPECT_GT(nbOpen, 100);
 }
 
+/// Five triangles that hang down from level 0, and seven that stand across all of them.
+TEST(FPOffset, EstimatesTellWhatCrossesFromWhatTouches) {
+  for (const double low : {-0.2, 0.0}) {
+    Soup soup;
+    const auto add = [&soup](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+      const int first = static_cast<int>(soup.points.size());
+      soup.points.insert(soup.points.end(), {a, b, c});
+      soup.triangles.push_back({first, first + 1, first + 2});
+    };
+    for (double x = 0; x < 5; ++x) add({x, -1, 0}, {x, 8, 0}, {x, 3, -1});
+    for (double y = 0; y < 7; ++y) add({-1, y, low}, {6, y, low}, {2, y, 1});
+    const auto body = MakeBody(soup);
+    const Poly::FPOffset::Operand operand(*body, nullptr, 1);
+    Poly::FPOffsetCellIndex cells(operand.body);
+    const auto estimate =
+        Poly::FPOffset::EstimateCrossings(Poly::FPOffset::BlockMesh(operand, cells), Poly::AllThreads);
+    const double density = (5 * 7 * 7 + 7 * 5 * 5) / 70.0;
+    EXPECT_EQ(estimate.count, low < 0 ? 35 : 0);
+    EXPECT_EQ(estimate.density, low < 0 ? density : 0);
+    EXPECT_EQ(estimate.touchingDensity, low < 0 ? 0 : density);
+  }
+}
+
 /// The crossings in the open space are judged with few of the triangles, and have to end up the same.
 TEST(FPOffset, IsTheSameWithoutTrianglesThatAreCovered) {
   using namespace Poly::FPOffset;
