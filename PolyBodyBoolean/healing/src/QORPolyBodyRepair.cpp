@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "PolyBarTriangles.h"
 #include "PolyHWOCloseBody.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
@@ -127,10 +128,16 @@ bool HaveOtherVolumes(const QORPolyBody& first, const QORPolyBody& second, doubl
 }
 
 /// Returns true if the largest piece of the surface is closed. What stands in it, as the decks of a ship,
-/// need not be.
+/// need not be. Triangles that are turned over leave no hole.
 bool HasClosedHull(const QORPolyBody& body) {
   const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   if (FAILED(QORPolyBodyToPolyMeshConverter().Run(body, *mesh))) return false;
+  bool hasBorder = false;
+  const Poly::TriangleList triangles = Poly::ReadCorners(*mesh);
+  Poly::BarTriangles(triangles, mesh->GetMaxVertexIndex()).ForEachBar([&](int, int, const auto& sides) {
+    hasBorder |= sides.size() % 2 == 1;
+  });
+  if (!hasBorder) return true;
   const Poly::MeshShells pieces(*mesh);
   const auto largest = std::ranges::max_element(pieces.GetAll(), {}, &Poly::MeshShells::Shell::area);
   return largest != pieces.GetAll().end() && largest->isClosed;
