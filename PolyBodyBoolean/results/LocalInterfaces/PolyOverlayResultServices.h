@@ -73,9 +73,10 @@ int GetResultFacesAroundTip(QORPolyOverlayTip* tip, ResultFaces& faces);
 /// The same for any triangles.
 int GetResultFaces(std::span<const OrientedTriangle> triangles, ResultFaces& faces);
 
-/// Returns true for the edge along which a textured face of the caller meets itself. An overlay has joined
-/// its two sides and taken the texture away, so that it says nothing there any more.
-bool WasSeamOfTexture(const QORPolyOverlayEdge& edge);
+/// Returns true for an edge of the caller along which a face meets itself, and whose sides differ in their
+/// texture alone. An overlay has joined them and taken the texture away, so that the edge says nothing any
+/// more. Where normals differ it is a crease, and where nothing does, somebody wanted it.
+bool WasSeamOfTexture(const QORPolyEdge& edge);
 
 /// Inserts the cell of an element, and those of all that its points and segments touch.
 void CollectContactCells(const QORPolyOverlayElement* element, OriginCells& cells);

@@ -17,9 +17,9 @@
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyEdge.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyMeshImpl.h"
-#include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolySqDistanceMin.h"
@@ -218,11 +218,25 @@ int GetResultFacesAroundTip(QORPolyOverlayTip* tip, ResultFaces& faces) {
   return GetResultFaces(CoTipIterator(tip), faces);
 }
 
-bool WasSeamOfTexture(const QORPolyOverlayEdge& edge) {
-  if (!edge.origin) return false;
-  const std::span<const QORPolyEdge::Use> uses = edge.origin->CastToEdge()->GetUses();
-  return uses.size() == 2 && uses[0].face && uses[0].face == uses[1].face && uses[0].face->GetMesh() &&
-         uses[0].face->GetMesh()->GetVertexTextureCoordLayer();
+bool WasSeamOfTexture(const QORPolyEdge& edge) {
+  const std::span<const QORPolyEdge::Use> uses = edge.GetUses();
+  if (uses.size() != 2 || !uses[0].face || uses[0].face != uses[1].face || !uses[0].face->GetMesh())
+    return false;
+  const auto textures = uses[0].face->GetMesh()->GetVertexTextureCoordLayer();
+  const auto normals = uses[0].face->GetMesh()->GetVertexNormalLayer();
+  const auto *const one = QORPolySurfaceVertexLine::Cast(uses[0].curve.get()),
+                    *const other = QORPolySurfaceVertexLine::Cast(uses[1].curve.get());
+  if (!textures || !one || !other) return false;
+  const auto differs = [&](const auto& layer, int row, auto first, auto second) {
+    return layer && SUCCEEDED(layer->Get(one->GetSurfaceVertex(row), first)) &&
+           SUCCEEDED(layer->Get(other->GetSurfaceVertex(row), second)) && first != second;
+  };
+  bool hasTwoTextures = false;
+  for (const int row : QORPolyCurveVertexIterator(*one)) {
+    if (differs(normals, row, QORMathVector(), QORMathVector())) return false;
+    hasTwoTextures = hasTwoTextures || differs(textures, row, QORMathPoint2D(), QORMathPoint2D());
+  }
+  return hasTwoTextures;
 }
 
 void CollectContactCells(const QORPolyOverlayElement* element, OriginCells& cells) {

@@ -190,6 +190,46 @@ TEST(BooleanOfTextures, SeamsDivideNoFaces) {
   }
 }
 
+/// An edge within a face goes if it was there for the texture alone, also where nothing cuts the face.
+TEST(BooleanOfTextures, CreasesStay) {
+  const struct {
+    bool hasTexture, hasJump, hasCrease, stays;
+  } cases[] = {{false, false, false, true},
+               {true, false, false, true},
+               {true, true, false, false},
+               {true, true, true, true}};
+  QORPolyBodyBooleanOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(1e-3);
+  for (const auto& [hasTexture, hasJump, hasCrease, stays] : cases) {
+    const int nbSides = 24, nbBands = 2;
+    const BodyPtr cylinder = MakeSeamedCylinder(nbSides, nbBands, 10, 5);
+    auto& side = dynamic_cast<QORPolyMeshImpl&>(*cylinder->GetFaces()[0]->GetMesh());
+    if (hasTexture) side.AddVertexTextureCoordLayer();
+    if (hasCrease) side.AddVertexNormalLayer();
+    const auto textures = side.GetVertexTextureCoordLayer();
+    const auto normals = side.GetVertexNormalLayer();
+    for (int vertex = 1; vertex <= side.GetMaxVertexIndex(); ++vertex) {
+      const int turn = (vertex - 1) % (nbSides + 1);
+      if (textures) textures->Set(vertex, QORMathPoint2D(hasJump ? turn : 0, 0));
+      if (normals) normals->Set(vertex, turn == nbSides ? QORMathVector(0, 1, 0) : QORMathVector(1, 0, 0));
+    }
+    QORPolyBody* made = nullptr;
+    ASSERT_EQ(QORPolyBodyBoolean(&options).Run(*cylinder, nullptr, *MakeSolid(Box({-1, -1, 4}, {1, 1, 6})),
+                                               nullptr, QORPolyBoolean::eBooleanSubtraction, made),
+              S_OK);
+    const BodyPtr result = BodyPtr::Attach(made);
+    EXPECT_EQ(std::ranges::count_if(result->GetEdges(),
+                                    [](const QORPolyEdge* edge) {
+                                      const auto uses = edge->GetUses();
+                                      return uses.front().face == uses.back().face;
+                                    }),
+              stays)
+        << hasTexture << hasJump << hasCrease;
+  }
+}
+
 TEST_P(BooleanOperands, WithFlatTriangles) {
   Random random(4);
   for (int round = 0; round < Cases(80); ++round) {

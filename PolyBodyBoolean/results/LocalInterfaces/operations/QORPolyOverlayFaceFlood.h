@@ -5,12 +5,13 @@
 
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayTriangleListTable.h"
+#include "PolySet.h"
 #include "QORPolyOverlayOperatorBodyBuilder.h"
 
 /// Parts the triangles of a face that enter the result into patches, and makes a face of each. A patch
-/// reaches across a bar that lies on no edge and has just two triangles of the result, both of this face and
-/// turned alike. Every other bar gets a segment, unless it lies on an edge, so that the result has an edge
-/// there.
+/// reaches across a bar that lies on no edge, or on one that only a texture needed, and has just two
+/// triangles of the result, both of this face and turned alike. Every other bar gets a segment, unless it
+/// lies on an edge, so that the result has an edge there.
 ///
 /// The triangles are taken in ascending number and keep that order in the result: on a large mesh a walk from
 /// neighbour to neighbour would spend its time waiting for memory.
@@ -48,7 +49,8 @@ class QORPolyOverlayOperatorBodyBuilder::FaceFlood {
   const bool _comparesFiliation;  ///< a patch holds only triangles that stand for the same faces
 
   QORPolyOverlayFace* _face = nullptr;
-  std::vector<State> _states;  ///< by triangle
+  Poly::Set<const QORPolyCell*> _seams;  ///< its edges that were seams of its texture alone
+  std::vector<State> _states;            ///< by triangle
   /// By triangle: a lower one of its patch; the lowest, the patch's *seed*, has itself.
   std::vector<int> _lower;
   PolyOverlay::PlainBars _plainBars;

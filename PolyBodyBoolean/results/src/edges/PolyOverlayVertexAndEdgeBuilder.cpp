@@ -186,7 +186,7 @@ HRESULT VertexAndEdgeBuilder::BuildBarGraphFromEdges() {
 HRESULT VertexAndEdgeBuilder::EnterBarsOfEdge(QORPolyOverlayEdge* edge) {
   const QORIPolyCurve* const curve = edge->curve.get();
   if (!curve) return E_FAIL;
-  const bool wasSeam = WasSeamOfTexture(*edge);
+  const bool wasSeam = edge->origin && WasSeamOfTexture(*edge->origin->CastToEdge());
   ResultFaces faces;
   for (const int a : QORPolyCurveVertexIterator(*curve)) {
     int previous = 0, b = 0;

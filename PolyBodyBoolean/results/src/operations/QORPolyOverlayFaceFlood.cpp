@@ -13,6 +13,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayBodyBuilder.h"
+#include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 
 using namespace PolyOverlay;
@@ -25,6 +26,10 @@ QORPolyOverlayOperatorBodyBuilder::FaceFlood::FaceFlood(QORPolyOverlayOperatorBo
 
 HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddFace(QORPolyOverlayFace* face) {
   _face = face;
+  _seams.RemoveAll();
+  if (face->origin)
+    for (const QORPolyEdge* const edge : face->origin->CastToFace()->GetEdges())
+      if (WasSeamOfTexture(*edge)) _seams.Insert(edge);
   HRESULT code = ClassifyAll();
   FindPlainBars();
   _lower.resize(_states.size());
@@ -117,7 +122,7 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::CrossBar(const OrientedTri
   if (tipA && tipB && FindLinkingPoint(tipA, tipB)) return S_FALSE;
   int edgeA = 0, edgeB = 0;
   const QORPolyOverlayEdge* const edge = FindEdgeOfBar(_face, a, b, edgeA, edgeB);
-  if (edge && !WasSeamOfTexture(*edge)) return S_FALSE;
+  if (edge && !_seams.Contains(edge->origin)) return S_FALSE;
 
   if (const HRESULT code = SortTrianglesAround(current); FAILED(code)) return code;
   QORPolyOverlayBar* bar = _face->GetBar(a, b);
