@@ -189,6 +189,13 @@ TEST_P(NaryCombine, FlushBoxesNameTheFacesInWhosePlanesTheyLie) {
     Unite(FlushBoxesOfAFile(seed), &observer);
     EXPECT_LT(observer.farthest, 1e-3) << seed;
   }
+  _options.SetDoTolerant(true);
+  _options.SetOverlayingTolerance(0.01);
+  for (int seed = 0; seed < 4;
+       ++seed) {  // a needle is as wide as the tolerance then, and most unions have some
+    Unite(FlushBoxesOfAFile(seed), &observer);
+    EXPECT_LT(observer.farthest, 1e-3) << seed;
+  }
 }
 
 /// Turned, the walls between the shells cross by rounding, or one begins inside another.
