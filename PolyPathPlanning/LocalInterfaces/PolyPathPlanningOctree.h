@@ -16,7 +16,12 @@ namespace Poly::Planning {
 class Octree {
  public:
   using Triangle = QORPolyMathGeoDistanceUtil::TriangleData;
+  /// Openings that are less than this many times as wide as what passes count as shut. Those of 1.2 are
+  /// promised, and rounding must not lose them.
+  static constexpr double Wide = 1.15;
 
+  /// Returns false if the distance is so small against the space that the cubes cannot be counted.
+  static bool CanDivide(const QORMathBox& space, double distance);
   /// What passes keeps at least the distance from the walls.
   Octree(std::vector<Triangle> walls, double distance, const QORMathBox& space);
 

@@ -26,8 +26,8 @@ class Octree;
 ///
 /// Only their surfaces are in the way: the inside of a closed body is as free as the outside. An opening has
 /// to be a fifth wider than twice the tolerance, and a start or target as much farther from a surface than
-/// the tolerance; less may count as occupied. Space is explored as far as a way needs it, and remembered for
-/// the next one.
+/// the tolerance; less may count as occupied. In large scenes with slanted walls, an opening may have to be
+/// several times as wide. Space is explored as far as a way needs it, and remembered for the next one.
 class QOR_EXPORT QORPolyPathPlanning {
  public:
   QORPolyPathPlanning();
@@ -61,6 +61,10 @@ class QOR_EXPORT QORPolyPathPlanning {
   HRESULT Search(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
                  double tolerance, double effort);
   void PrepareTree(QORMathBox space, double tolerance, double effort);
+  HRESULT SearchClosely(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
+                        double tolerance);
+  bool IsPlainlyShut(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
+                     double tolerance);
   HRESULT SearchTightly(const QORMathPoint& start, const QORMathPoint& target, QORMathBox space,
                         double tolerance);
 

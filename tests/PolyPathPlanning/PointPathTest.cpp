@@ -166,6 +166,53 @@ TEST(PointPath, LeadsThroughAnOpeningAFifthWiderThanWhatPasses) {
     }
 }
 
+/// Rooms in a row, each with a square opening to the next one, on the left and on the right in turn. The last
+/// opening leads outside.
+TEST(PointPath, LeadsOutOfALargeBuildingAndFarAway) {
+  constexpr double Wide = 30, High = 6, Thick = 0.2, Tolerance = 1;
+  struct {
+    int nbRooms;
+    double opening;
+    QORMath3x3Matrix turn;
+    double away;
+  } const cases[] = {{20, 1.05, {}, 10}, {1, 1.2, {0.7, {1, 2, 3}}, 1e6}};
+  for (const auto& [nbRooms, half, turn, away] : cases) {
+    const double top = nbRooms * High;
+    std::vector<QORMathBox> pieces{{{-Wide, -Wide, -Thick}, {Wide, Wide, 0}}};
+    for (const double side : {-Wide, Wide}) {
+      pieces.push_back({{side, -Wide, -Thick}, {side + Thick, Wide, top + Thick}});
+      pieces.push_back({{-Wide, side, -Thick}, {Wide, side + Thick, top + Thick}});
+    }
+    for (int room = 1; room <= nbRooms; ++room) {
+      const double z = room * High, x = room % 2 ? 20 : -20;
+      pieces.push_back({{-Wide, -Wide, z}, {x - half, Wide, z + Thick}});
+      pieces.push_back({{x + half, -Wide, z}, {Wide, Wide, z + Thick}});
+      pieces.push_back({{x - half, -Wide, z}, {x + half, -half, z + Thick}});
+      pieces.push_back({{x - half, half, z}, {x + half, Wide, z + Thick}});
+    }
+    std::vector<test::Soup> soups;
+    for (const QORMathBox& piece : pieces) soups.push_back(test::Box(piece.GetLow(), piece.GetHigh()));
+    const auto building = test::MakeBody(test::Together(soups));
+    QORMathTransformation turned(turn, {}), back;
+    ASSERT_EQ(turned.ComputeInverse(back), S_OK);
+    QORRawCollPV list;
+    list.Append(building.get()), list.Append(&turned);
+    QORPolyPathPlanning planner;
+    planner.SetGeometry(list);
+    const QORMathPoint start = turned * QORMathPoint(0, 1, High / 2),
+                       target = turned * QORMathPoint(0, 0, top + away);
+    ASSERT_EQ(planner.Run(start, target, Tolerance), S_OK) << nbRooms;
+    const Scene scene(pieces);  // measures in the building's own directions
+    QORMathPoint before = start;
+    for (const auto& element : *planner.GetPath()) {
+      for (double t = 0; t <= 1; t += 0.01)
+        ASSERT_GE(scene.Distance(back * (before * (1 - t) + element.point * t)), Tolerance * (1 - 1e-9));
+      before = element.point;
+    }
+    ASSERT_EQ(before, target);
+  }
+}
+
 /// A plate in a closed room, with a bore of very many sides, each of which makes long thin triangles.
 TEST(PointPath, LeadsThroughARoundBoreAFifthWiderThanWhatPasses) {
   constexpr int Sides = 100;

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <numbers>
 #include <numeric>
 #include <queue>
 
@@ -15,11 +17,9 @@ namespace Poly::Planning {
 
 namespace {
 
-/// Openings that are less than this many times as wide as what passes count as shut. Those of 1.2 are
-/// promised, and rounding must not lose them.
-constexpr double Wide = 1.15;
-/// Half the diagonal of the smallest cubes, in distances. Those in the middle of an opening are free then.
-constexpr double Smallest = (Wide - 1) / 2;
+/// The width of the smallest cubes, in distances. Half their diagonal is half of what an opening is wider
+/// than what passes, so those in its middle are free.
+constexpr double Smallest = (Octree::Wide - 1) / std::numbers::sqrt3;
 /// How many times as long a way counts where it is not clear. So a way through free cubes may be longer by
 /// that much; with less, the search would divide all along the walls to spare a few steps.
 constexpr double Doubt = 1.25;
@@ -27,13 +27,22 @@ constexpr double Doubt = 1.25;
 /// triangle is looked at a few times before the cells are small enough to leave out most others.
 constexpr std::int64_t MostLooks = 12'000'000, LooksPerTriangle = 32;
 
+double GetLongestSide(const QORMathBox& box) {
+  const QORMathVector extent = box.GetDiagonal();
+  return std::max({extent.x, extent.y, extent.z});
+}
+
 }  // namespace
 
+bool Octree::CanDivide(const QORMathBox& space, double distance) {
+  constexpr int Most = std::numeric_limits<int>::max() / 2;  // the next power of two is an int, too
+  return GetLongestSide(space) <= Most * Smallest * distance;
+}
+
 Octree::Octree(std::vector<Triangle> walls, double distance, const QORMathBox& space)
-    : _walls(std::move(walls)), _distance(distance), _unit(Smallest * distance * 2 / std::sqrt(3)) {
-  const QORMathVector extent = space.GetDiagonal();
+    : _walls(std::move(walls)), _distance(distance), _unit(Smallest * distance) {
   int size = 1;
-  while (size * _unit < std::max({extent.x, extent.y, extent.z})) size *= 2;
+  while (size * _unit < GetLongestSide(space)) size *= 2;
   const QORMathVector half = QORMathVector(1, 1, 1) * (size * _unit / 2);
   _space = QORMathBox(space.GetBoxCenter() - half, space.GetBoxCenter() + half);
   _nearby.resize(_walls.size());

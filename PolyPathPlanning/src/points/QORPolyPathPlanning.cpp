@@ -1,6 +1,7 @@
 #include "QORPolyPathPlanning.h"
 
 #include <algorithm>
+#include <numbers>
 
 #include "PolyPathPlanningOctree.h"
 #include "PolyPathPlanningSkins.h"
@@ -10,6 +11,13 @@
 #include "QORTolerance.h"
 
 using namespace Poly::Planning;
+
+namespace {
+
+/// Shares of the effort that a search may take.
+constexpr double Whole = 1, Little = 0.25, Least = 1.0 / 128;
+
+}  // namespace
 
 QORPolyPathPlanning::QORPolyPathPlanning() = default;
 QORPolyPathPlanning::~QORPolyPathPlanning() = default;
@@ -31,9 +39,8 @@ void QORPolyPathPlanning::SetGeometry(const QORRawCollPV& bodies) {
 }
 
 HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& target, double tolerance) {
-  // Shares of the effort that a search may take, and of the size of the scene. Nobody sees a difference
-  // between ways that keep less distance than the finest.
-  constexpr double Whole = 1, Little = 0.25, Least = 1.0 / 128;
+  // Shares of the size of the scene. Nobody sees a difference between ways that keep less distance than the
+  // finest.
   constexpr double Coarse = 1.0 / 64, Finest = 1e-5;
   _path.reset();
   if (!(tolerance > 0)) tolerance = 1.0;
@@ -46,14 +53,9 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
   if (!(tolerance > reach * QORGetDefaultTolerance().GetNumericEpsilon())) return E_OUTOFMEMORY;
 
   const double size = space.GetDiagonal().Norm(), finest = Finest * size;
-  if (tolerance > finest) {
-    // This finds most ways at once, and ends early where it would take longer than the search in the octree.
-    HRESULT result = Search(start, target, space, tolerance, Least);
-    if (result == S_OK) return S_OK;
-    if (const HRESULT tight = SearchTightly(start, target, space, tolerance); SUCCEEDED(tight)) return tight;
-    if (result == E_OUTOFMEMORY) result = Search(start, target, space, tolerance, Little);
-    if (result != E_OUTOFMEMORY) return result;
-  }
+  if (tolerance > finest)
+    if (const HRESULT result = SearchClosely(start, target, space, tolerance); result != E_OUTOFMEMORY)
+      return result;
   // To explore the scene in pieces that small takes too much. But a way that keeps more distance will do, and
   // gets better as long as that takes little. Each step takes at least so many times as much as the one
   // before as it is finer.
@@ -65,7 +67,8 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
     if (_path && (!_tree || _tree->Size() > QORPolyPathPlanningBIHTree::SizeFor(Little) / Step)) break;
   }
   if (_path) return S_OK;
-  return Search(start, target, space, tolerance, tolerance > finest ? Whole : Little);
+  return tolerance > finest ? Search(start, target, space, tolerance, Whole)
+                            : SearchClosely(start, target, space, tolerance);
 }
 
 /// Returns false if a corner is not finite.
@@ -115,12 +118,36 @@ HRESULT QORPolyPathPlanning::Search(const QORMathPoint& start, const QORMathPoin
   return result == S_OK ? S_OK : E_OUTOFMEMORY;
 }
 
+/// Finds a way that keeps this distance, also through openings that are only a little wider.
+HRESULT QORPolyPathPlanning::SearchClosely(const QORMathPoint& start, const QORMathPoint& target,
+                                           const QORMathBox& space, double tolerance) {
+  const HRESULT result = Search(start, target, space, tolerance, Little);
+  if (result == S_OK || (result == S_FALSE && IsPlainlyShut(start, target, space, tolerance))) return result;
+  const HRESULT tight = SearchTightly(start, target, space, tolerance);
+  return SUCCEEDED(tight) ? tight : result;
+}
+
+/// Returns true if no way is left even by boxes so thin that they fill only what the octree counts as shut.
+/// Upright walls take few of them; where there are more, this gives up soon, which leaves the answer open.
+bool QORPolyPathPlanning::IsPlainlyShut(const QORMathPoint& start, const QORMathPoint& target,
+                                        const QORMathBox& space, double tolerance) {
+  constexpr double Reach = 1 + std::numbers::sqrt3;  // how far boxes reach at most, in their tolerances
+  std::unique_ptr<QORPolyPathPlanningBIHTree> tree = std::move(_tree);
+  const HRESULT result = Search(start, target, space, tolerance * Octree::Wide / Reach, Least);
+  _path.reset();
+  _tree = std::move(tree);
+  _tolerance = tolerance;
+  return result == S_FALSE;
+}
+
 /// Finds a way through openings that are only a little wider than what passes. The boxes of the tree fill
 /// many of them.
 HRESULT QORPolyPathPlanning::SearchTightly(const QORMathPoint& start, const QORMathPoint& target,
                                            QORMathBox space, double tolerance) {
   if (!_octree || _octree->GetDistance() != tolerance || !_octree->GetSpace().IsContaining(start) ||
       !_octree->GetSpace().IsContaining(target)) {
+    space.Inflate(4 * tolerance);  // ways also lead around the outside of all bodies
+    if (!Octree::CanDivide(space, tolerance)) return E_OUTOFMEMORY;
     std::vector<Octree::Triangle> walls;
     walls.reserve(_nbTriangles);
     for (const PlacedBody& placed : _bodies)
@@ -132,7 +159,6 @@ HRESULT QORPolyPathPlanning::SearchTightly(const QORMathPoint& start, const QORM
             for (QORMathPoint& corner : corners) corner = placed.placement * corner;
             walls.emplace_back(corners);
           }
-    space.Inflate(4 * tolerance);  // ways also lead around the outside of all bodies
     _octree = std::make_unique<Octree>(std::move(walls), tolerance, space);
   }
   if (!_octree->HasRoomAt(start) || !_octree->HasRoomAt(target)) return E_FAIL;
