@@ -198,24 +198,26 @@ TEST(HoleFilling, ABoreComesBackWhereItEndsInABentFace) {
   EXPECT_NEAR(Volume(ToSoup(*mesh)), Volume(plate), 1e-9);
 }
 
-/// A second triangle on the same corners would close it, and enclose nothing.
-TEST(HoleFilling, ALooseTriangleStaysOpen) {
-  const auto mesh = MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}});
-  QORPolyHoleFilling filling;
-  EXPECT_EQ(filling.RestoreMissingFaces(*mesh), S_OK);
-  EXPECT_EQ(filling.GetNbOpenSides(), 3);
-  EXPECT_EQ(mesh->GetNbTriangles(), 1);
-}
-
-/// A wall between the borders of two decks would lie on the hull.
-TEST(HoleFilling, DecksInAHullGetNoWall) {
-  const auto makeDeck = [](double z) {
+/// A lid on a loose plate would be its other side, and a wall between the borders of two decks would lie on
+/// the hull. Two opposite faces beside another body are what is left of a box.
+TEST(HoleFilling, SheetsGetWallsOnlyWhereASolidIsMissing) {
+  const auto makePlate = [](double z) {
     return Soup{{{0, 0, z}, {10, 0, z}, {10, 10, z}, {0, 10, z}}, {{0, 1, 2}, {0, 2, 3}}};
   };
-  const Soup ship = Together({Box({0, 0, 0}, {10, 10, 5}), Reversed(makeDeck(2)), makeDeck(3)});
-  const auto mesh = MakeMesh(ship);
-  EXPECT_EQ(QORPolyHoleFilling().RestoreMissingFaces(*mesh), S_OK);
-  EXPECT_EQ(mesh->GetNbTriangles(), std::ssize(ship.triangles));
+  const Soup triangle{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}}, cube = Box({20, 0, 0}, {24, 4, 4});
+  const std::pair<Soup, int> cases[] = {
+      {triangle, 3},
+      {Together({cube, makePlate(9)}), 4},
+      {Together({Box({0, 0, 0}, {10, 10, 5}), Reversed(makePlate(2)), makePlate(3)}), 8},
+      {Together({Reversed(makePlate(0)), makePlate(5), cube}), 0}};
+  for (const auto& [soup, nbOpenSides] : cases)
+    for (int turn = 0; turn < 20; ++turn) {
+      const QORMathTransformation placement(0.1 * turn, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+      const auto mesh = MakeMesh(Moved(soup, placement));
+      QORPolyHoleFilling filling;
+      EXPECT_EQ(filling.RestoreMissingFaces(*mesh), S_OK);
+      EXPECT_EQ(filling.GetNbOpenSides(), nbOpenSides) << turn;
+    }
 }
 
 TEST(HoleFilling, MissingFacesComeBackWhollyOrNotAtAll) {

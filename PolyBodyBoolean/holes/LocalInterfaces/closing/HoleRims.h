@@ -51,8 +51,8 @@ class OpenSurface {
   /// are designed so that vertices lie on edges, so a patch has to leave that face there. In a mesh whose
   /// faces are cut evenly there is nothing to tell, and the answer is always null.
   QORMathVector GetFaceToLeave(int vertex) const;
-  /// Whether the piece of the surface around a vertex shows one side only when seen from somewhere. So it
-  /// encloses nothing, like the deck of a ship.
+  /// Whether the piece of the surface around a vertex shows one side only when seen from somewhere, and lies
+  /// among pieces that do not. So it encloses nothing, like the deck of a ship.
   bool IsInSheet(int vertex) const { return _isSheet[_pieces.Find(vertex)]; }
   /// `length` is that of the rim.
   bool IsInPlane(int vertex, const QORMathPoint& origin, const QORMathVector& normal, double length) const;
@@ -81,6 +81,7 @@ struct HoleRim {
   QORMathBox box;
   double length = 0;
   bool isFlat = false;
+  bool isBackOfFace = false;  ///< what it encloses is the other side of a flat face, and no hole
 };
 
 std::vector<HoleRim> FindHoleRims(const OpenSurface& surface);

@@ -55,8 +55,10 @@ class WallEnds {
     double square = std::numeric_limits<double>::max();
     return _centres.FindNearest(hole.box.GetBoxCenter(), square, [&](int number) {
       const Hole& end = _holes[number];
-      // A lid may be the bottom of a recess, unless there are two that have none.
-      return MayEndWall(end) && !(hole.rises && end.fallsOff) && !end.IsInPlaneOf(_surface, hole);
+      // A lid may be the bottom of a recess, unless there are two that have none. So may a sheet, but a wall
+      // between two decks of a ship would lie on its hull.
+      return MayEndWall(end) && !(hole.rises && end.fallsOff) && !end.IsInPlaneOf(_surface, hole) &&
+             !(_surface.IsInSheet(hole.vertices[0]) && _surface.IsInSheet(end.vertices[0]));
     });
   }
 
@@ -66,9 +68,7 @@ class WallEnds {
     for (const Hole& hole : holes) centres.push_back(hole.box.GetBoxCenter());
     return centres;
   }
-  bool MayEndWall(const Hole& hole) const {
-    return !hole.hasWall && hole.vertices.size() > 3 && !_surface.IsInSheet(hole.vertices[0]);
-  }
+  static bool MayEndWall(const Hole& hole) { return !hole.hasWall && hole.vertices.size() > 3; }
 
   const OpenSurface& _surface;
   const std::vector<Hole>& _holes;
@@ -152,6 +152,7 @@ Patch GrowPatch(const OpenSurface& surface, const HoleRim& rim, PatchAdder& adde
 
 /// Tries the ways in which a hole may be closed, the likeliest first.
 void Close(const OpenSurface& surface, const Hole& hole, PatchAdder& adder) {
+  if (hole.isBackOfFace) return;
   const bool isInScan = surface.IsScan() && !hole.isMerged;
   // A lid would cut off the top of a ball, with an edge such as the surface has nowhere else. In the place of
   // the last ring of triangles it bends one and a half times as much as they, in that of two rings more than

@@ -93,6 +93,7 @@ Patch SpanLoop(const OpenSurface& surface, const std::vector<int>& loop,
 }  // namespace
 
 Patch SpanRim(const OpenSurface& surface, const HoleRim& rim) {
+  if (rim.isBackOfFace) return {};
   if (!rim.isFlat) return SpanLoop(surface, rim.vertices, rim.beyond, [](int, int) { return true; });
   Sides sides;
   for (std::size_t i = 0; i < rim.vertices.size(); ++i)

@@ -11,20 +11,6 @@
 
 namespace Poly::Holes {
 
-namespace {
-
-/// The other side of a loose triangle is no hole.
-bool IsAroundTriangle(const QORIPolyMesh& mesh, std::span<const int> loop) {
-  if (loop.size() != 3) return false;
-  QORRawCollint triangles;
-  mesh.GetTriangleNeighborsOfBar(loop[0], loop[1], triangles);
-  Triangle corners;
-  mesh.GetTriangle(*triangles.begin(), corners.data());
-  return std::ranges::count(corners, loop[2]) > 0;
-}
-
-}  // namespace
-
 double GetAngle(const QORMathVector& a, const QORMathVector& b) {
   return std::acos(std::clamp(a * b, -1.0, 1.0));
 }
@@ -87,8 +73,15 @@ void OpenSurface::FindSheets(const TriangleList& triangles) {
     const QORMathVector vector = getAreaVector(triangle);
     if (vector * sums[piece] <= 0 && vector != QORMathVector()) _isSheet[piece] = false;
   }
-  // Where there is nothing else, they are what is left of a solid.
-  if (std::ranges::all_of(_isSheet, std::identity())) _isSheet.assign(_isSheet.size(), false);
+  // Outside of all that encloses something, they are what is left of a solid.
+  QORMathBox others;
+  for (const Triangle& triangle : triangles)
+    for (const int vertex : triangle)
+      if (!IsInSheet(vertex)) others.AddInside(At(vertex));
+  for (const Triangle& triangle : triangles)
+    for (const int vertex : triangle)
+      if (!others.IsContaining(At(vertex), Flatness * others.GetDiagonal().Norm()))
+        _isSheet[_pieces.Find(vertex)] = false;
 }
 
 QORMathPoint OpenSurface::At(int vertex) const {
@@ -149,6 +142,9 @@ HoleRim::HoleRim(const OpenSurface& surface, std::vector<int> loop) : vertices(s
   normal.Normalize();
   isFlat = std::ranges::all_of(vertices,
                                [&](int vertex) { return surface.IsInPlane(vertex, origin, normal, length); });
+  isBackOfFace = isFlat && std::ranges::all_of(beyond, [&](const QORMathVector& face) {
+                   return face * normal < -Continuing;
+                 });
 }
 
 std::vector<HoleRim> FindHoleRims(const OpenSurface& surface) {
@@ -163,8 +159,7 @@ std::vector<HoleRim> FindHoleRims(const OpenSurface& surface) {
       continue;
     }
     const auto start = std::ranges::find(way, side.mapped());
-    if (start != way.end() && !IsAroundTriangle(surface.GetMesh(), {start, way.end()}))
-      rims.emplace_back(surface, std::vector<int>(start, way.end()));
+    if (start != way.end()) rims.emplace_back(surface, std::vector<int>(start, way.end()));
     way.erase(start, way.end());
     way.push_back(side.mapped());
   }
