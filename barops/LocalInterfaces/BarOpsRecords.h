@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+
 #include "QORIPolyBodyBarCache.h"
 
 class QORPolyBody;
@@ -23,9 +25,18 @@ Bar_Data* MakeFaceBarData(int a, int b, QORPolyFace& face, QORIPolyBodyBarCache&
 HRESULT ComputeDataAndAdd(const QORPolyBodyBarLight& bar, BarDataManager& manager,
                           QORIPolyBodyBarCache& cache);
 
+/// Squares of the lengths of bars. No cache that goes by length takes most bars of a body, and their ends
+/// tell that before they are named and looked up.
+struct SquareLengths {
+  bool Contain(double square) const { return !(square < least) && !(square > most); }
+
+  double least = 0, most = std::numeric_limits<double>::infinity();
+};
+
 /// Offers the bars of `source` that belong to the body, or without one all bars of its editable faces.
+/// Leaves out those of other lengths.
 HRESULT FillCacheFromBody(const QORPolyBody& body, BarDataManager& manager, QORIPolyBodyBarCache& cache,
-                          QORIPolyBodyBarCache* source);
+                          QORIPolyBodyBarCache* source, const SquareLengths& lengths);
 
 inline HRESULT RemoveBarData(const Bar_Data* bar, QORIPolyBodyBarCache& cache, bool free) {
   return cache.Remove(bar, free, true);

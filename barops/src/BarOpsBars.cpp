@@ -31,32 +31,24 @@ PointName NameOf(const QORPolyFace& face, int vertex) {
   return {cell->GetTag(), cell->CastToVertex() ? 0 : number};
 }
 
-/// The points and bars around a vertex, in all faces that have it. Both lists are sorted.
-struct Link {
-  Link(const QORPolyFace& face, int vertex) {
-    AnyImage(face, vertex, [this](const QORPolyFace& around, int image) { return Add(around, image); });
-    if (points.empty()) Add(face, vertex);
-    std::sort(points.begin(), points.end());
-    std::sort(bars.begin(), bars.end());
-  }
-
-  /// Returns false, so that a search goes on.
-  bool Add(const QORPolyFace& face, int vertex) {
-    QORRawCollint triangles;
-    if (face.GetMesh()) face.GetMesh()->GetTriangleNeighborsOfVertex(vertex, triangles);
-    for (const int triangle : triangles) {
+/// Calls `test(first, second)` with the names of the other two corners of each triangle around a vertex, in
+/// all faces that have it, until one holds.
+template <class Test>
+bool AnyTriangleAround(const QORPolyFace& face, int vertex, QORRawCollint& triangles, Test test) {
+  bool isOnBorder = false;
+  const auto anyIn = [&](const QORPolyFace& around, int image) {
+    isOnBorder = true;
+    const QORIPolyMesh* const mesh = around.GetMesh();
+    if (!mesh) return false;
+    mesh->GetTriangleNeighborsOfVertex(image, triangles);
+    return std::any_of(triangles.begin(), triangles.end(), [&](int triangle) {
       int a, b, c;
-      face.GetMesh()->GetTriangle(triangle, a, b, c);
-      const PointName first = NameOf(face, a == vertex ? c : a), second = NameOf(face, b == vertex ? c : b);
-      points.insert(points.end(), {first, second});
-      bars.push_back(std::minmax(first, second));
-    }
-    return false;
-  }
-
-  std::vector<PointName> points;
-  std::vector<std::pair<PointName, PointName>> bars;
-};
+      mesh->GetTriangle(triangle, a, b, c);
+      return test(NameOf(around, a == image ? c : a), NameOf(around, b == image ? c : b));
+    });
+  };
+  return AnyImage(face, vertex, anyIn) || (!isOnBorder && anyIn(face, vertex));
+}
 
 }  // namespace
 
@@ -66,24 +58,31 @@ bool BarOps::WouldPinchAcrossFaces(const QORPolyBodyBarLight& bar) {
   if (FAILED(bar.GetFirstFaceInformation(face, a, b))) return false;
   if (NameOf(*face, a).first == face->GetTag() && NameOf(*face, b).first == face->GetTag()) return false;
 
-  std::vector<PointName> wings;
+  // One end's surroundings are listed, and those of the other end looked up. An end inside the face has
+  // fewer.
+  if (NameOf(*face, b).first == face->GetTag()) std::swap(a, b);
+  std::vector<PointName> points, wings;
+  std::vector<std::pair<PointName, PointName>> bars;
   QORRawCollint triangles;
+  AnyTriangleAround(*face, a, triangles, [&](const PointName& first, const PointName& second) {
+    points.insert(points.end(), {first, second});
+    bars.push_back(std::minmax(first, second));
+    return false;
+  });
   HoldsInAllFaces(bar, [&](const QORPolyFace& beside, int first, int second) {
     beside.GetMesh()->GetTriangleNeighborsOfBar(first, second, triangles);
     for (const int triangle : triangles)
       wings.push_back(NameOf(beside, GetOppositeVertex(*beside.GetMesh(), triangle, first, second)));
     return true;
   });
-  const Link ofFirst(*face, a), ofSecond(*face, b);
-  const auto isCommonPoint = [&](const PointName& point) {
-    return std::ranges::binary_search(ofFirst.points, point) &&
-           std::ranges::find(wings, point) == wings.end();
-  };
-  const auto isCommonBar = [&](const auto& around) {
-    return std::ranges::binary_search(ofFirst.bars, around);
-  };
-  return std::ranges::any_of(ofSecond.points, isCommonPoint) ||
-         std::ranges::any_of(ofSecond.bars, isCommonBar);
+  std::erase_if(points,
+                [&](const PointName& point) { return std::ranges::find(wings, point) != wings.end(); });
+  std::ranges::sort(points);
+  std::ranges::sort(bars);
+  return AnyTriangleAround(*face, b, triangles, [&](const PointName& first, const PointName& second) {
+    return std::ranges::binary_search(points, first) || std::ranges::binary_search(points, second) ||
+           std::ranges::binary_search(bars, std::pair<PointName, PointName>(std::minmax(first, second)));
+  });
 }
 
 bool BarOps::AreJoinedElsewhere(const QORPolyFace& face, int a, int b) {

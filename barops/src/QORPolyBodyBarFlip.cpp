@@ -1,5 +1,7 @@
 #include "QORPolyBodyBarFlip.h"
 
+#include <limits>
+
 #include "BarOpsBars.h"
 #include "PolyStoppableStep.h"
 #include "QORPolyBarFlip.h"
@@ -29,6 +31,9 @@ class FaceAdapter final : public QORPolyBarFlip::Filter {
   FaceAdapter(const QORPolyBody& body, const BarOps::FilterList<BodyFlip::Filter>& filters)
       : _body(body), _filters(filters) {}
 
+  bool IsAFuturCandidate(const BodyFlip::Triangle_Data& triangle) override {
+    return triangle.value < goodValue;
+  }
   bool IsTriangleEligible(const BodyFlip::Triangle_Data& triangle) override {
     return _filters.All([&](BodyFlip::Filter& filter) { return filter.IsTriangleEligible(face, triangle); });
   }
@@ -39,6 +44,7 @@ class FaceAdapter final : public QORPolyBarFlip::Filter {
   }
 
   int face = 0;  ///< its position in the body
+  double goodValue = std::numeric_limits<double>::infinity();
 
  private:
   const QORPolyBody& _body;
@@ -64,6 +70,9 @@ class BodyFlip::Impl {
   zul::SharedPtr<TriangleDataManager> manager;
   zul::SharedPtr<QORProgressCallback> progress;
   BarOps::FilterList<Filter> filters;
+  /// No filter allows a flip between two triangles of this value or more. So flips are looked for on behalf
+  /// of the others alone: the worse triangle's turn comes first.
+  double goodValue = std::numeric_limits<double>::infinity();
 };
 
 BodyFlip::QORPolyBodyBarFlip(TriangleDataManager* manager, Filter* filter) : _impl(std::make_unique<Impl>()) {
@@ -92,6 +101,7 @@ HRESULT BodyFlip::Run(QORPolyBody& body) {
   const auto adapter = zul::MakeShared<FaceAdapter>(body, _impl->filters);
   QORPolyBarFlip flip(_impl->manager.get());
   flip.AddFilter(adapter.get());
+  adapter->goodValue = _impl->goodValue;
   HRESULT result = S_OK;
   const double share = 100.0 / body.GetNbFaces();
   for (int face = 1; face <= body.GetNbFaces() && SUCCEEDED(result); ++face) {
@@ -114,6 +124,7 @@ HRESULT BodyFlip::ApplyBarFlip(QORPolyBody& body, QORProgressCallback* callback,
   flip.AddNormalAngleFilter(normalAngle);
   flip.AddDistanceFilter(distance);
   flip.AddShapeFactorValenceFilter(shapeFactor, valence);
+  flip._impl->goodValue = shapeFactor;
   flip.SetProgressCallback(callback);
   return flip.Run(body);
 }

@@ -1,6 +1,7 @@
 #include "QORPolyBodyOptimizeTools.h"
 
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 #include "BarOpsBars.h"
@@ -19,7 +20,6 @@ constexpr double ReductionRatio = std::numbers::phi;  ///< of the working length
 constexpr double FlatAngle = 1e-5;                    ///< by which a normal may turn, in radians
 constexpr double LeastShapeAngle = 1e-15;             ///< only triangles without area keep a collapse off
 constexpr double GoodShapeFactor = 0.7;               ///< two such triangles are not flipped
-constexpr double PoorShapeFactor = 0.2;
 
 /// The percent of the first pass. Each pass gets twice as much as the one before.
 double GetFirstShare(double lengthOverTarget) {
@@ -43,6 +43,23 @@ class Stop final : public QORProgressCallback {
   QORProgressCallback* _callback;
 };
 
+/// Keeps only the new bars that are shorter than a length. No split of the same pass takes such a bar away.
+class RecordShortBars final : public RecordNewBars {
+ public:
+  RecordShortBars(QORIPolyBodyBarCache* cache, double length)
+      : RecordNewBars(cache), _squareLength(length * length) {}
+  HRESULT ReactToSplitBar(const Bar_Data& bar, const std::vector<Bar_Data*>& newBars) override {
+    _short.clear();
+    std::ranges::copy_if(newBars, std::back_inserter(_short),
+                         [this](const Bar_Data* added) { return added->data.value < _squareLength; });
+    return _short.empty() ? S_OK : RecordNewBars::ReactToSplitBar(bar, _short);
+  }
+
+ private:
+  const double _squareLength;
+  std::vector<Bar_Data*> _short;
+};
+
 }  // namespace
 
 /// What the passes over one body share.
@@ -61,7 +78,7 @@ class Optimizer::Passes {
       return GetStep(done + share * step / 3, done + share * (step + 1) / 3);
     };
     _newBars->Clear();
-    const auto recorder = zul::MakeShared<RecordNewBars>(_newBars.get());
+    const auto recorder = zul::MakeShared<RecordShortBars>(_newBars.get(), length / 2);
     HRESULT result = Finish(_owner.Split(_body, length, recorder.get(), getThird(0).get()));
     if (SUCCEEDED(result)) result = Finish(Collapse(length / 2, getThird(1).get()));
     return SUCCEEDED(result) ? Finish(Flip(getThird(2).get())) : result;
@@ -86,19 +103,15 @@ class Optimizer::Passes {
   }
 
   HRESULT Flip(QORProgressCallback* progress) {
-    QORPolyBodyBarFlip flip(Own(CreateTriangleShapeFactorManager<0>()).get());
-    flip.AddNormalAngleFilter(FlatAngle);
-    flip.AddShapeFactorValenceFilter(GoodShapeFactor, false);
-    flip.AddFilter(zul::MakeShared<MaxShapeFactorFilter>(PoorShapeFactor).get());
-    flip.SetProgressCallback(progress);
-    return flip.Run(_body);
+    constexpr double AnyDistance = std::numeric_limits<double>::max();
+    return QORPolyBodyBarFlip::ApplyBarFlip(_body, progress, FlatAngle, AnyDistance, GoodShapeFactor, false);
   }
 
   const Optimizer& _owner;
   QORPolyBody& _body;
   const zul::SharedPtr<Stop> _stop;
   zul::SharedPtr<QORPolyBodyBarCollapse::Filter> _lock;  ///< of the vertices that the body had
-  zul::SharedPtr<QORIPolyBodyBarCache> _newBars = Own(CreateBarBucketsQueueCache());
+  zul::SharedPtr<QORIPolyBodyBarCache> _newBars = Own(CreateBarBucketsQueueCache());  ///< the short ones
 };
 
 void Optimizer::AddFilter(const zul::SharedPtr<QORPolyBodySplitRefiner::Filter>& filter) {

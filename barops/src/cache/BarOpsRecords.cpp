@@ -28,15 +28,22 @@ bool Resolve(int a, int b, QORPolyFace& face, const QORIPolySurfaceVertexCellLay
   return true;
 }
 
-HRESULT AddBarsOfFace(QORPolyFace& face, BarDataManager& manager, QORIPolyBodyBarCache& cache) {
+HRESULT AddBarsOfFace(QORPolyFace& face, BarDataManager& manager, QORIPolyBodyBarCache& cache,
+                      const SquareLengths& lengths) {
   const auto places = face.GetSurfaceVertexCellLayer();
   const QORIPolyMesh& mesh = *face.GetMesh();
   for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    Poly::GoOnOrStop();
     int corners[3];
+    QORMathPoint points[3];
     mesh.GetTriangle(triangle, corners);
-    for (int side = 0; side < 3; ++side)
-      if (QORPolyBodyBarLight bar; Resolve(corners[side], corners[(side + 1) % 3], face, *places, bar))
+    mesh.GetTrianglePoints(triangle, points[0], points[1], points[2]);
+    for (int side = 0; side < 3; ++side) {
+      const int next = (side + 1) % 3;
+      if (!lengths.Contain(points[side].SquareDistanceTo(points[next]))) continue;
+      if (QORPolyBodyBarLight bar; Resolve(corners[side], corners[next], face, *places, bar))
         if (const HRESULT result = ComputeDataAndAdd(bar, manager, cache); FAILED(result)) return result;
+    }
   }
   return S_OK;
 }
@@ -75,7 +82,7 @@ HRESULT ComputeDataAndAdd(const QORPolyBodyBarLight& bar, BarDataManager& manage
 }
 
 HRESULT FillCacheFromBody(const QORPolyBody& body, BarDataManager& manager, QORIPolyBodyBarCache& cache,
-                          QORIPolyBodyBarCache* source) {
+                          QORIPolyBodyBarCache* source, const SquareLengths& lengths) {
   HRESULT result = S_OK;
   if (source) {
     for (const auto bars = Own(source->GetIterator()); !bars->End() && SUCCEEDED(result); bars->Next())
@@ -85,7 +92,7 @@ HRESULT FillCacheFromBody(const QORPolyBody& body, BarDataManager& manager, QORI
   }
   for (QORPolyFace* const face : body.GetFaces())
     if (SUCCEEDED(result) && Poly::IsFullyEditable(face->GetSurface()))
-      result = AddBarsOfFace(*face, manager, cache);
+      result = AddBarsOfFace(*face, manager, cache, lengths);
   return result;
 }
 

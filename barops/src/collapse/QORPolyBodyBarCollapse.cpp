@@ -107,6 +107,7 @@ class QORPolyBodyBarCollapseImpl {
   const zul::SharedPtr<QORPolyBodyBarVertexDataComputer> computer;
   FilterSet filters;
   zul::SharedPtr<QORProgressCallback> progress;
+  BarOps::SquareLengths lengths;  ///< of the bars that may collapse
 
  private:
   const zul::SharedPtr<PropertiesComputer> _properties = zul::MakeShared<PropertiesComputer>();
@@ -135,7 +136,7 @@ class CollapseRun {
     QORProgressCallback* const progress = _settings.progress.get();
     if (SUCCEEDED(result))
       result = Poly::RunStoppably(progress, [&](QORProgressCallback*) {
-        return BarOps::FillCacheFromBody(_body, _manager, _cache, source);
+        return BarOps::FillCacheFromBody(_body, _manager, _cache, source, _settings.lengths);
       });
     if (result == E_ABORT) return S_OK;
     const double nbAtFirst = std::max(_cache.Size(), 1);
@@ -171,8 +172,8 @@ class CollapseRun {
   void GatherAffectedBars(const Bar_Data& bar) {
     _outdated.clear();
     BarOps::HoldsInAllFaces(bar, [this](QORPolyFace& face, int a, int b) {
-      AddBarsAt(face, a, _outdated);
-      AddBarsAt(face, b, _outdated);
+      AddBarsAt(face, a, _settings.lengths, _outdated);
+      AddBarsAt(face, b, _settings.lengths, _outdated);
       return true;
     });
   }
@@ -182,7 +183,7 @@ class CollapseRun {
   HRESULT UpdateCacheAfterCollapse(bool hasMoved) {
     _offered.clear();
     for (const BarOps::BarEditor::InFace& merge : _editor.GetMerges()) {
-      AddBarsAt(*merge.face, merge.a, _offered);
+      AddBarsAt(*merge.face, merge.a, _settings.lengths, _offered);
       AddBarsAround(*merge.face, merge.a, _offered);
     }
     if (hasMoved) AddBarsOfMovedCorner(_editor.GetMerges().front());
@@ -193,20 +194,21 @@ class CollapseRun {
     return S_OK;
   }
 
-  /// A body vertex moves in faces that do not have the bar, too.
+  /// A body vertex moves in faces that do not have the bar, too. What lengths its bars had is not known.
   void AddBarsOfMovedCorner(const BarOps::BarEditor::InFace& merge) {
     QORPolyCell* cell;
     int number;
     merge.face->GetSurfaceVertexCellLayer()->GetCell(merge.a, cell, number);
     for (QORPolyVertexFacetNeighborhoodIterator around(cell->CastToVertex()); !around.End(); ++around)
       for (auto* const bars : {&_outdated, &_offered})
-        AddBarsAt(*around.GetFace(), around.GetSurfaceVertex(), *bars);
+        AddBarsAt(*around.GetFace(), around.GetSurfaceVertex(), {}, *bars);
   }
 
-  void AddBarsAt(QORPolyFace& face, int vertex, std::vector<QORPolyBodyBarLight>& bars) {
+  /// Only the bars of these lengths.
+  void AddBarsAt(QORPolyFace& face, int vertex, const BarOps::SquareLengths& lengths,
+                 std::vector<QORPolyBodyBarLight>& bars) {
     BarOps::GetNeighbors(*face.GetMesh(), vertex, _triangles, _neighbors);
-    for (const int neighbor : _neighbors)
-      if (QORPolyBodyBarLight bar; BarOps::ResolveFaceBar(vertex, neighbor, face, bar)) bars.push_back(bar);
+    for (const int neighbor : _neighbors) AddBar(face, vertex, neighbor, lengths, bars);
   }
 
   void AddBarsAround(QORPolyFace& face, int vertex, std::vector<QORPolyBodyBarLight>& bars) {
@@ -215,9 +217,17 @@ class CollapseRun {
     for (const int triangle : _triangles) {
       int a, b, c;
       mesh.GetTriangle(triangle, a, b, c);
-      QORPolyBodyBarLight bar;
-      if (BarOps::ResolveFaceBar(a == vertex ? c : a, b == vertex ? c : b, face, bar)) bars.push_back(bar);
+      AddBar(face, a == vertex ? c : a, b == vertex ? c : b, _settings.lengths, bars);
     }
+  }
+
+  static void AddBar(QORPolyFace& face, int a, int b, const BarOps::SquareLengths& lengths,
+                     std::vector<QORPolyBodyBarLight>& bars) {
+    QORMathPoint first, second;
+    face.GetMesh()->GetVertexPosition(a, first);
+    face.GetMesh()->GetVertexPosition(b, second);
+    if (!lengths.Contain(first.SquareDistanceTo(second))) return;
+    if (QORPolyBodyBarLight bar; BarOps::ResolveFaceBar(a, b, face, bar)) bars.push_back(bar);
   }
 
   const QORPolyBodyBarCollapseImpl& _settings;
@@ -242,6 +252,7 @@ Collapse::QORPolyBodyBarCollapse(const CollapseInput<0>& input)
 Collapse::QORPolyBodyBarCollapse(const CollapseInput<1>& input) {
   const auto length = zul::MakeShared<QORPolyBodyBarCollapseLengthFilter>(input.maxLength);
   _impl = std::make_unique<QORPolyBodyBarCollapseImpl>(length.get(), length.get(), input.computer);
+  _impl->lengths.most = input.maxLength * input.maxLength;
 }
 
 Collapse::QORPolyBodyBarCollapse(const CollapseInput<2>& input) : Collapse(CollapseInput<0>{}) {

@@ -103,7 +103,8 @@ class QORPolyBodyBarSplitDriver {
     HRESULT result = FillCellIndexMap(_body, _comparer.cellIndices);
     if (SUCCEEDED(result))
       result = Poly::RunStoppably(_settings.progress.get(), [&](QORProgressCallback*) {
-        return BarOps::FillCacheFromBody(_body, _manager, _cache, source);
+        const double least = _settings.length.value_or(0);
+        return BarOps::FillCacheFromBody(_body, _manager, _cache, source, {.least = least * least});
       });
     if (result == E_ABORT) return S_OK;
     Progress progress(_settings.progress.get());

@@ -31,7 +31,7 @@ class QORPolyBarFlip::Pass {
     for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) Rate(triangle);
     for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
       Poly::GoOnOrStop();
-      if (FindFlips(triangle) > 0) Queue(triangle);
+      if (IsCandidate(triangle) && FindFlips(triangle) > 0) Queue(triangle);
     }
     while (!_queue.empty()) {
       Poly::GoOnOrStop();
@@ -78,10 +78,14 @@ class QORPolyBarFlip::Pass {
                                [&](const zul::SharedPtr<Filter>& filter) { return test(*filter); });
   }
 
+  bool IsCandidate(int triangle) const {
+    return AllFilters([&](Filter& filter) {
+      return filter.IsAFuturCandidate({triangle, _values[triangle]});
+    });
+  }
+
   void Queue(int triangle) {
-    if (_isWaiting[triangle]) return;
-    if (!AllFilters([&](Filter& filter) { return filter.IsAFuturCandidate({triangle, _values[triangle]}); }))
-      return;
+    if (_isWaiting[triangle] || !IsCandidate(triangle)) return;
     _isWaiting[triangle] = true;
     _queue.emplace(_values[triangle], triangle);
   }
