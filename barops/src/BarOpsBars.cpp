@@ -1,5 +1,7 @@
 #include "BarOpsBars.h"
 
+#include <cmath>
+
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyCellQueries.h"
@@ -130,15 +132,18 @@ void BarOps::GetNeighbors(const QORIPolyMesh& mesh, int vertex, QORRawCollint& t
 
 bool BarOps::IsTooFine(const QORPolyBody& body, double length) {
   constexpr double MostNewTriangles = 5e7;
-  constexpr double AreaOfEquilateral = 0.4330127018922193;  // the most that sides of length 1 enclose
-  double count = 0;                                         // a lower bound
+  constexpr double SquareAreaOfEquilateral = 0.1875;  // the most that sides of length 1 enclose
+  double count = 0;                                   // a lower bound
   for (const QORPolyFace* const face : body.GetFaces()) {
     if (!Poly::IsFullyEditable(face->GetSurface())) continue;
     for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh())) {
       QORMathPoint a, b, c;
       face->GetMesh()->GetTrianglePoints(triangle, a, b, c);
       const QORMathVector u = (b - a) / length, v = (c - a) / length;
-      count += std::max({0.5 * (u ^ v).Norm() / AreaOfEquilateral, u.Norm(), v.Norm(), 1.0}) - 1;
+      const double squareArea = 0.25 * (u ^ v).SquareNorm();
+      count +=
+          std::sqrt(std::max({squareArea / SquareAreaOfEquilateral, u.SquareNorm(), v.SquareNorm(), 1.0})) -
+          1;
     }
   }
   return !(count <= MostNewTriangles);

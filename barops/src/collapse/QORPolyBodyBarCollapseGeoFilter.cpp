@@ -23,9 +23,9 @@ class QORPolyBodyBarCollapseGeoFilter final : public QORPolyBodyBarCollapse::Fil
       _mesh = face.GetMesh();
       if (!_mesh) return false;
       ReadStar(removed, _atRemoved);
+      if (!StaysInShape(_atRemoved, survivor, point)) return false;
       ReadStar(survivor, _atSurvivor);
-      if (!StaysInShape(_atRemoved, survivor, point) || (moves && !StaysInShape(_atSurvivor, removed, point)))
-        return false;
+      if (moves && !StaysInShape(_atSurvivor, removed, point)) return false;
       const int nbCommon = CountCommonNeighbors();
       if (nbCommon > (isOnEdge ? 1 : 2) || WouldDoubleATriangle()) return false;
       if (!isOnEdge && WouldChangeABareBorder(removed, nbCommon)) return false;
