@@ -17,16 +17,21 @@ above 0 and in the unit of the file. What is flat and straight stays; what is cu
 tenth of LENGTH. Where a face is much narrower than LENGTH, thin triangles remain.)";
 
 /// Refining keeps every point of the body, and so leaves thin triangles between the close points of curves.
-/// These points go afterwards, unless that would bend the surface.
+/// These points go afterwards, unless that would bend the surface. Flips come first: where a curved wall is
+/// just as high as the length, its upright sides stay whole and keep the close points between them apart.
 void Remesh(QORPolyBody& body, double length) {
   constexpr double ShortestSide = 0.2, MostStep = 0.01;  // of the length
   constexpr double MostTurn = std::numbers::pi / 9, GoodShape = 0.7;
   Check(QORPolyBodyOptimizeTools::Optimizer(length, false).Run(body), "refining");
+  const auto flip = [&] {
+    Check(QORPolyBodyBarFlip::ApplyBarFlip(body, nullptr, MostTurn, MostStep * length, GoodShape, false),
+          "flipping sides");
+  };
+  flip();
   QORPolyBodyBarCollapse collapse(CollapseInput<1>{ShortestSide * length});
   collapse.AddGeoFilter(MostTurn, std::numbers::pi, 0);
   Check(collapse.Run(body), "removing short sides");
-  Check(QORPolyBodyBarFlip::ApplyBarFlip(body, nullptr, MostTurn, MostStep * length, GoodShape, false),
-        "flipping sides");
+  flip();
   Check(QORPolyBodySplitRefiner(length, false).Run(body), "refining");
 }
 

@@ -74,6 +74,9 @@ set_tests_properties(example_remesh PROPERTIES PASS_REGULAR_EXPRESSION "triangle
 # Refining alone gives 968 triangles, many of them thin, between the short sides of its curves.
 add_test(NAME example_remesh_curved COMMAND example_remesh ${data}/knob.off ${PROJECT_BINARY_DIR}/remeshed_knob.obj 10)
 set_tests_properties(example_remesh_curved PROPERTIES PASS_REGULAR_EXPRESSION "triangles 7[0-9][0-9] volume 187")
+# The round wall is as high as the length. The surface has room for a dozen even triangles with such sides.
+add_test(NAME example_remesh_round_wall COMMAND example_remesh ${data}/stud.obj ${PROJECT_BINARY_DIR}/remeshed_stud.obj 3)
+set_tests_properties(example_remesh_round_wall PROPERTIES PASS_REGULAR_EXPRESSION "triangles [0-9][0-9] volume")
 # A bent sheet is thinner than its two sides would move.
 add_test(NAME example_remesh_thin COMMAND example_remesh ${data}/bent.obj ${PROJECT_BINARY_DIR}/remeshed_sheet.obj 20)
 set_tests_properties(example_remesh_thin PROPERTIES PASS_REGULAR_EXPRESSION "^remesh: the surface would cross itself")
