@@ -137,9 +137,10 @@ TEST(LostParts, WhatLiesBesideACavityDoesNotFillIt) {
 /// other, but not by faces that are there once more.
 TEST(LostParts, PlatesInTheSamePlanesAllCount) {
   const Soup plate = Box({0, 0, 0}, {10, 10, 1}), overlapping = Reversed(Box({5, 2, 0}, {15, 8, 1}));
-  Soup open = overlapping, post = Box({1, 3, 1}, {2, 7, 3});
+  Soup open = overlapping, post = Box({1, 3, 1}, {2, 7, 3}), lidded = Box({2, 2, 1}, {8, 8, 2});
   open.triangles.pop_back();
   post.triangles.pop_back();
+  lidded.triangles.erase(lidded.triangles.begin());  // at the bottom, where the plate is
   const Soup hollow = Together({plate, Reversed(Box({6, 3, 0.25}, {9, 7, 0.75}))}),
              top{{{0, 0, 1}, {10, 0, 1}, {10, 10, 1}, {0, 10, 1}, {5, 5, 1}},
                  {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
@@ -156,6 +157,7 @@ TEST(LostParts, PlatesInTheSamePlanesAllCount) {
       {{plate, overlapping}, 130},
       {{plate, open}, 130},
       {{Together({plate, open})}, 130},  // in one face
+      {{Together({plate, lidded})}, 136},
       {{Together({post, Reversed(Box({0, 3, 1}, {2, 5, 4}))})}, 16},
       {{hollow, Box({5, 0, 0}, {15, 10, 1})}, 150},
       {{hollow, top, bottom}, 94},

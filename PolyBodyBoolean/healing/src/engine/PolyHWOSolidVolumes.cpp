@@ -141,6 +141,7 @@ class SolidVolumes::Walls {
     double size = 0, area = 0;       ///< what the walls enclose, and what they measure
     double thickness = 0;            ///< infinite for what does not lie between others
     bool liesBetweenOthers = false;  ///< it has walls to several volumes besides the outer one
+    bool hasSkin = false;            ///< it has a wall to the outer volume
   };
 
   void MeasureSpaces(const QORPolyBodyOverlay& overlay) {
@@ -161,7 +162,8 @@ class SolidVolumes::Walls {
       _spaces[i].thickness = i > OuterVolume && neighbours[i].size() > 1
                                  ? 2 * _spaces[i].size / _spaces[i].area
                                  : std::numeric_limits<double>::infinity();
-      _spaces[i].liesBetweenOthers = neighbours[i].size() > 1 + neighbours[i].count(OuterVolume);
+      _spaces[i].hasSkin = neighbours[i].contains(OuterVolume);
+      _spaces[i].liesBetweenOthers = neighbours[i].size() > (_spaces[i].hasSkin ? 2 : 1);
     }
   }
 
@@ -316,14 +318,14 @@ class SolidVolumes::Walls {
   /// Counts how often the surface encloses each volume. The largest walls speak first. What lies between lids
   /// only goes with the neighbour behind the largest of them. A recess lies in a single volume. So the
   /// skin speaks first for a volume between several others, as between two decks of a ship, however low it
-  /// is. Within the skin, closed sheets speak before open ones, since a deck encloses nothing.
+  /// is. For a volume without any skin, closed sheets speak before open ones, since a deck encloses nothing.
   void ComputeNumbers() {
     struct Way {
       double given, silent;
       unsigned from, to;
       int rise;
       bool isUndecided;  ///< solid on one side, space on the other
-      bool isClosed;     ///< an inner wall that belongs to closed sheets
+      bool isClosed;     ///< it leads through closed sheets to a volume without a skin
       bool isFirst = false;
       bool operator<(const Way& other) const {
         return std::tie(isFirst, isClosed, given, silent) <
@@ -336,10 +338,12 @@ class SolidVolumes::Walls {
       if (high >= ways.size()) ways.resize(high + 1);
       const int rise = GetRise(wall);
       const bool isUndecided = 2 * wall.undecided > wall.given;
-      const bool isClosed = low != OuterVolume && 2 * wall.closed > wall.given;
+      const bool isClosed = 2 * wall.closed > wall.given;
       const bool isFirst = low == OuterVolume && wall.given > wall.silent && _spaces[high].liesBetweenOthers;
-      ways[low].push_back({wall.given, wall.silent, low, high, rise, isUndecided, isClosed, isFirst});
-      ways[high].push_back({wall.given, wall.silent, high, low, -rise, isUndecided, isClosed});
+      const auto speaksFirst = [&](unsigned to) { return isClosed && !_spaces[to].hasSkin; };
+      ways[low].push_back(
+          {wall.given, wall.silent, low, high, rise, isUndecided, speaksFirst(high), isFirst});
+      ways[high].push_back({wall.given, wall.silent, high, low, -rise, isUndecided, speaksFirst(low)});
     }
     _numbers.assign(ways.size(), 0);
     std::vector<bool> isKnown(ways.size());
