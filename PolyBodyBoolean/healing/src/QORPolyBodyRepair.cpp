@@ -127,9 +127,9 @@ bool HaveOtherVolumes(const QORPolyBody& first, const QORPolyBody& second, doubl
   return std::abs(difference) > width * area;
 }
 
-/// Returns true if the largest piece of the surface is closed. What stands in it, as the decks of a ship,
-/// need not be. Triangles that are turned over leave no hole.
-bool HasClosedHull(const QORPolyBody& body) {
+/// Returns true if the surface is closed. With `hasRooms`, only its largest piece has to be: what stands in
+/// it, as the decks of a ship, parts it into rooms. Triangles that are turned over leave no hole.
+bool HasClosedHull(const QORPolyBody& body, bool hasRooms) {
   const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   if (FAILED(QORPolyBodyToPolyMeshConverter().Run(body, *mesh))) return false;
   bool hasBorder = false;
@@ -137,7 +137,7 @@ bool HasClosedHull(const QORPolyBody& body) {
   Poly::BarTriangles(triangles, mesh->GetMaxVertexIndex()).ForEachBar([&](int, int, const auto& sides) {
     hasBorder |= sides.size() % 2 == 1;
   });
-  if (!hasBorder) return true;
+  if (!hasBorder || !hasRooms) return !hasBorder;
   const Poly::MeshShells pieces(*mesh);
   const auto largest = std::ranges::max_element(pieces.GetAll(), {}, &Poly::MeshShells::Shell::area);
   return largest != pieces.GetAll().end() && largest->isClosed;
@@ -298,7 +298,7 @@ class QORPolyBodyRepair::Impl {
   HRESULT MakeHull(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
     HRESULT code = HealWithoutTolerance(operand, origins);
     if (FAILED(code) && code != E_ABORT) {
-      if (HasClosedHull(*operand.body)) {
+      if (HasClosedHull(*operand.body, GetHealingOptions(*operand.body).DoKeepDividing(Skin))) {
         code = HealWithTolerance(operand, origins);
       } else {
         // An attempt with a tolerance would take many times as long as sewing gaps and closing holes, and

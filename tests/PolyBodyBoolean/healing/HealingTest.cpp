@@ -1387,6 +1387,19 @@ TEST(Repair, ASmallRodOfLooseTrianglesKeepsItsVolume) {
   ExpectSolid(Repair(*MakeBody(loose), hull), Volume(rod), 0.01 * Volume(rod));
 }
 
+/// A block in metres with a lip that is thinner than the tolerance, and a fin on top.
+TEST(Repair, AFinOnASolidCostsItNoLip) {
+  const Soup part =
+      Prism({{0, 0}, {0.03, 0}, {0.03, 0.0008}, {0.01, 0.0008}, {0.01, 0.01}, {0, 0.01}}, 0, 0.05);
+  const Soup fin{{{0, 0.01, 0}, {0, 0.01, 0.05}, {0, 0.02, 0.05}, {0, 0.02, 0}}, {{0, 1, 2}, {0, 2, 3}}};
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  hull.SetCanHaveShellInResult(false);
+  hull.SetWithPartitionning(false);
+  hull.SetContactTolerance(0.001);
+  ExpectSolid(Repair(*MakeBody(Together({part, fin})), hull), Volume(part), 0.001 * Volume(part));
+}
+
 /// The tolerance flattens a blade of the solid, which is no sheet that came in.
 TEST(Repair, HandsOutNoSheetThatWasSolid) {
   const Soup solid =
