@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "PolyForEachRange.h"
+#include "PolyLargeArray.h"
 #include "PolyStopQuestion.h"
 #include "QORExpShewchuk.h"
 
@@ -76,7 +77,7 @@ void LineGrid::View::ForEachSquare(const SeenTriangle& triangle, const Visit& vi
 }
 
 void LineGrid::View::Build(const std::vector<std::array<QORMathPoint, 3>>& all, int direction) {
-  triangles.reserve(all.size());
+  ReserveLarge(triangles, all.size(), CallingThread);
   std::array<double, 2> high;
   low.fill(std::numeric_limits<double>::max());
   high.fill(-std::numeric_limits<double>::max());
@@ -104,19 +105,18 @@ void LineGrid::View::Build(const std::vector<std::array<QORMathPoint, 3>>& all, 
       std::clamp(2 * wanted / (rows + std::sqrt(rows * rows + 4 * layers * wanted)), 1.0, Most));
   size = extent / nbAlong;
 
+  // Two walks take less time than memory for what the first one meets.
   first.assign(nbAlong * nbAlong + 1, 0);
-  std::vector<std::pair<int, int>> touched;  // squares, each with a triangle
-  for (int i = 0; i < std::ssize(triangles); ++i) {
+  for (const SeenTriangle& triangle : triangles) {
     GoOnOrStop();
-    ForEachSquare(triangles[i], [&](int square) {
-      ++first[square + 1];
-      touched.emplace_back(square, i);
-    });
+    ForEachSquare(triangle, [&](int square) { ++first[square]; });
   }
   std::partial_sum(first.begin(), first.end(), first.begin());
-  listed.resize(touched.size());
-  std::vector<int> next(first.begin(), first.end() - 1);
-  for (const auto& [square, triangle] : touched) listed[next[square]++] = triangle;
+  ReserveLarge(listed, first.back(), CallingThread);
+  listed.resize(first.back());
+  // Each square is filled from its end, so that `first` comes to tell where it begins.
+  for (int i = static_cast<int>(triangles.size()); i-- > 0;)
+    ForEachSquare(triangles[i], [&](int square) { listed[--first[square]] = i; });
 }
 
 void LineGrid::Build(ThreadMode mode, const QORMathVector* onlyNormal) {
