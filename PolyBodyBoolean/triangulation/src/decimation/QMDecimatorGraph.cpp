@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "PolyExceptionHR.h"
+#include "PolyLargeArray.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -94,8 +95,8 @@ void QMDecimator::BuildBarGraph() {
   constexpr int NodesPerPoint = 2, BarsPerPoint = 8;
   const int nbPoints = _overlay.GetNbPoints();
   _graph.Reserve(NodesPerPoint * nbPoints, BarsPerPoint * nbPoints);
-  _nodes.reserve(NodesPerPoint * nbPoints + 1);
-  _bars.reserve(BarsPerPoint * nbPoints + 1);
+  Poly::ReserveLarge(_nodes, NodesPerPoint * nbPoints + 1, Poly::CallingThread);
+  Poly::ReserveLarge(_bars, BarsPerPoint * nbPoints + 1, Poly::CallingThread);
   std::vector<Triangle> forced;
   for (QORPolyOverlayFace* face : CollectFaceCells(_overlay)) {
     if (!face->IsModified()) continue;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "PolyLargeArray.h"
 #include "PolySmallVector.h"
 #include "QORAssert.h"
 #include "QORPolyBarGraphObserver.h"
@@ -161,8 +162,8 @@ bool QORPolyBarGraph::SpliceClosedFans(int kept, int removed, int bar) {
 // ---- edits ----
 
 void QORPolyBarGraph::Reserve(int nbNodes, int nbBars) {
-  _nodes.reserve(nbNodes);
-  _bars.reserve(nbBars);
+  Poly::ReserveLarge(_nodes, nbNodes, Poly::CallingThread);
+  Poly::ReserveLarge(_bars, nbBars, Poly::CallingThread);
 }
 
 HRESULT QORPolyBarGraph::AddNode(int& node) {
