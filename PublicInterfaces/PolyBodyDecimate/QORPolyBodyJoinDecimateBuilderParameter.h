@@ -34,7 +34,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   /// With one share: leave more than it, rather than one triangle less.
   void DoStrictPercentage(bool flag) { m_DoDecimateTargetPercentageStrict = flag; }
   /// Bars collapse across edges too, so that small faces can vanish; and the surface may pinch. The border of
-  /// an open surface still keeps its place when a bar beside it collapses.
+  /// an open surface still keeps its place when a bar beside it collapses, and so do the seams of a texture
+  /// that is processed: with thousands of small charts, many triangles stay.
   void DoMergeEdgeBars(bool flag) { m_DoMergeEdgeBars = flag; }
   /// No piece of the surface vanishes: an open one keeps a triangle, a closed one four.
   void DoEnsureOneTriangle(bool flag) { m_DoEnsureOneTriangle = flag; }
@@ -45,8 +46,9 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
 
   // ---- data ----
 
-  void DoInterpolateNormals(bool flag) { _WithNormals = flag; }  ///< on at first
-  void DoProcessTextureLayer(bool flag) { _WithTextures = flag; }
+  void DoInterpolateNormals(bool flag) { _WithNormals = flag; }    ///< on at first
+  void DoProcessTextureLayer(bool flag) { _WithTextures = flag; }  ///< off at first: textures are lost
+  /// Corners get only means of the coordinates that are there, at the price of a slightly worse shape.
   void DoKeepTextureCoordinatesInsideCharts(bool flag) { _DoKeepTextureCoordinatesInsideCharts = flag; }
   /// Carries along the layer of doubles with that name.
   void DoProcessDataLayer(const QORUnicodeString& name) { _GenericFilter.push_back(name); }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 
 #include "PlainDistances.h"
@@ -300,6 +301,83 @@ TEST(JoinDecimate, LooserRulesLetEdgesGoAndKeepTheSurfaceClosed) {
   builder.DoEnsureOneTriangle(true);
   builder.AddPolyBody(*test::MakeBody(test::CubeSide(0, 4)));
   EXPECT_GE(Poly::GetNbFacets(*builder.Run()), 1);
+}
+
+TEST(JoinDecimate, EachSideOfASeamKeepsToItsChart) {
+  using Texture = std::function<QORMathPoint2D(int face, const QORMathPoint&)>;
+  test::Random unused(0);
+  test::Soup sheet = test::Sheet(2, 2, 20, 20, 0, unused);
+  std::vector<int> halves;
+  for (std::size_t t = 0; t < sheet.triangles.size(); ++t)
+    halves.push_back(sheet.Corner(t, 0).y + sheet.Corner(t, 1).y + sheet.Corner(t, 2).y > 3);
+  const struct {
+    const char* name;
+    Body body;
+    Texture texture;
+    double tolerance;
+  } cases[] = {
+      {"a seam along each edge", test::FineCube(12),
+       [](int face, const QORMathPoint& p) {
+         return QORMathPoint2D(p.x + 0.3 * p.z + 2 * face, p.y - 0.2 * p.z);
+       },
+       1e-6},
+      {"one chart across all edges", test::FineCube(12),
+       [](int, const QORMathPoint& p) { return QORMathPoint2D(p.x + 0.3 * p.z, p.y - 0.2 * p.z); }, 1e-6},
+      {"a seam that ends in the middle of the sheet", test::MakeBody(sheet, halves),
+       [](int face, const QORMathPoint& p) {
+         const double gap = std::pow(std::max(p.x - 1, 0.0), 2);
+         return QORMathPoint2D(p.x, p.y + (face ? gap : -gap));
+       },
+       0.05}};
+  for (const auto& [name, body, texture, tolerance] : cases) {
+    const auto forEachCorner = [&](const QORPolyBody& of, const auto& visit) {
+      for (int face = 1; face <= of.GetNbFaces(); ++face) {
+        auto& mesh = static_cast<QORPolyMeshImpl&>(*of.GetFace(face)->GetMesh());
+        mesh.AddVertexTextureCoordLayer();
+        for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex)
+          if (QORMathPoint p; SUCCEEDED(mesh.GetVertexPosition(vertex, p)))
+            visit(*mesh.GetVertexTextureCoordLayer(), vertex, texture(face - 1, p));
+      }
+    };
+    forEachCorner(*body, [](auto& layer, int vertex, const QORMathPoint2D& uv) { layer.Set(vertex, uv); });
+    Builder builder;
+    builder.DoProcessTextureLayer(true);
+    builder.DoMergeEdgeBars(true);
+    builder.DoDecimateTargetPercentage(true, 0.1);
+    builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+    builder.AddPolyBody(*body);
+    const Body result = builder.Run();
+    ASSERT_EQ(result->GetNbFaces(), body->GetNbFaces()) << name;
+    EXPECT_LE(Poly::GetNbFacets(*result), 0.1 * Poly::GetNbFacets(*body)) << name;
+    double worst = 0;
+    forEachCorner(*result, [&](auto& layer, int vertex, const QORMathPoint2D& expected) {
+      QORMathPoint2D uv;
+      layer.Get(vertex, uv);
+      worst = std::max(worst, std::hypot(uv.x - expected.x, uv.y - expected.y));
+    });
+    EXPECT_LT(worst, tolerance) << name;
+  }
+}
+
+TEST(JoinDecimate, TexturesStayInPlaceOnBodiesOfAnySize) {
+  for (const double radius : {1e-3, 1.0, 1e3}) {
+    const Body ball = test::MakeBody(test::Sphere({}, radius, 12));
+    test::ForEachVertex(*ball, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+      mesh.AddVertexTextureCoordLayer();
+      mesh.GetVertexTextureCoordLayer()->Set(vertex, {(p.x + 0.3 * p.z) / radius, p.y / radius});
+    });
+    Builder builder;
+    builder.DoProcessTextureLayer(true);
+    builder.DoDecimateTargetPercentage(true, 0.1);
+    builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+    builder.AddPolyBody(*ball);
+    test::ForEachVertex(*builder.Run(), [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+      QORMathPoint2D uv;
+      mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
+      EXPECT_NEAR(uv.x, (p.x + 0.3 * p.z) / radius, 0.01) << radius;
+      EXPECT_NEAR(uv.y, p.y / radius, 0.01) << radius;
+    });
+  }
 }
 
 TEST(JoinDecimate, AFoldedSheetKeepsItsBorder) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "PolyDecimateGraph.h"
+#include "PolySmallVector.h"
 #include "QORMathConstants.h"
 #include "QORPolyBodyBarDecimatorPlugin.h"
 #include "QORPolyBodyBarGraphCollapser.h"
@@ -34,7 +35,7 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
     unsigned constraintCount = 0;
     std::vector<double> constraintWeights;
     bool avoidDuplicateTriangles = false;
-    bool mergeEdgeBars = false;      ///< edges do not hold a collapse back, only folds and the boundary do
+    bool mergeEdgeBars = false;  ///< edges do not hold a collapse back, only folds, seams and the boundary do
     bool ensureOneTriangle = false;  ///< of each piece of surface that hangs together
     bool detectOutputSmoothEdges = false;
     bool allowVertexMerge = false;
@@ -102,6 +103,13 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
     std::vector<double> solvedData = {};     ///< three values for each layer, when the placement is solved
   };
 
+  /// A surface vertex, and the one whose texture coordinates it takes.
+  struct ChartVertex {
+    int vertex, source;
+    bool operator==(const ChartVertex&) const = default;
+  };
+  using ChartVertices = Poly::SmallVector<ChartVertex, 16>;
+
   /// Passes the events of the graph on to the plugin.
   class GraphObserver final : public QORPolyBodyBarGraphObserver {
    public:
@@ -135,6 +143,7 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   Graph::Restriction GetRestriction(const Collapse& collapse) const;
   Graph::Restriction GetFeatureRestriction(const Collapse& collapse, double cosineLimit,
                                            bool edgesOnly) const;
+  Graph::Restriction GetSeamRestriction(const Collapse& collapse) const;
   Placement Place(const Collapse& collapse, Graph::Restriction restriction) const;
   Placement EvaluateCandidates(const Collapse& collapse) const;
   Placement SolvePlacement(const Collapse& collapse) const;
@@ -145,7 +154,12 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   HRESULT SolveLayerData(const Collapse& collapse);
   HRESULT InterpolateLayerData(const Collapse& collapse, const QORMathPoint& position);
   void CopyMergedData(int frame, bool average);
+  bool TakesSolvedData(const Collapse& collapse) const;
   void WriteSolvedData(int frame);
+  bool IsSeamCorner(int node, int bar) const;
+  bool IsSeamBar(int bar) const;
+  ChartVertices FindChartVertices() const;
+  void SpreadTextures(int frame, const ChartVertices& vertices);
   void AddMergedQuadrics(int kept, int removed);
 
   // ---- steps ----

@@ -91,10 +91,11 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
   const int bar = collapse.bar, kept = collapse.kept, removed = collapse.removed;
   if (settings.mergeEdgeBars) {
     static const double foldedFlat = std::cos(QORPI - QORGetDefaultTolerance().GetAngularTolerance());
-    const Graph::Restriction byFolds = GetFeatureRestriction(collapse, foldedFlat, true);
+    const Graph::Restriction byFeatures =
+        JoinRestrictions(GetSeamRestriction(collapse), GetFeatureRestriction(collapse, foldedFlat, true));
     if (_graph->IsBoundaryBar(bar))
-      return JoinRestrictions(byFolds, _graph->GetBoundaryRestriction(kept, removed, bar));
-    return _graph->IsBoundaryNode(kept) ? JoinRestrictions(byFolds, Graph::AtKept) : byFolds;
+      return JoinRestrictions(byFeatures, _graph->GetBoundaryRestriction(kept, removed, bar));
+    return _graph->IsBoundaryNode(kept) ? JoinRestrictions(byFeatures, Graph::AtKept) : byFeatures;
   }
 
   const bool isOnCurve = _graph->IsEdgeBar(bar) || _graph->IsBoundaryBar(bar);
@@ -105,6 +106,26 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
       isOnCurve ? type == Graph::Vertex : type != Graph::Face || _graph->IsBoundaryNode(kept);
   if (keptStays) return JoinRestrictions(byCuts, Graph::AtKept);
   return isOnCurve ? JoinRestrictions(byCuts, Graph::OnBar) : byCuts;
+}
+
+/// Where edges do not hold a node back, the charts of a texture still do, so that each side of a seam can
+/// keep to its own: a node moves along seams only, and stays where they end or meet.
+Graph::Restriction Plugin::GetSeamRestriction(const Collapse& collapse) const {
+  if (!_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates)) return Graph::Anywhere;
+  const Graph::Restriction byData = TakesSolvedData(collapse) ? Graph::Anywhere : Graph::OnBar;
+  if (settings.allowVertexMerge) return byData;
+
+  const bool isSeam = IsSeamBar(collapse.bar);
+  const auto hasToStay = [&](int node) {
+    int nbSeams = 0;
+    for (const int bar : BarsAt(*_graph, node)) nbSeams += IsSeamBar(bar);
+    return isSeam ? nbSeams != 2 || !IsSeamCorner(node, collapse.bar) : nbSeams > 0;
+  };
+  Graph::Restriction restriction =
+      JoinRestrictions(byData, _graph->GetTextureRestriction(collapse.kept, collapse.removed, collapse.bar));
+  if (hasToStay(collapse.kept)) restriction = JoinRestrictions(restriction, Graph::AtKept);
+  if (hasToStay(collapse.removed)) restriction = JoinRestrictions(restriction, Graph::AtRemoved);
+  return restriction;
 }
 
 /// A node at which two triangles are folded beyond the limit has to stay, unless they are those of the bar.

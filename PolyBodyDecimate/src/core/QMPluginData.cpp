@@ -83,21 +83,77 @@ void Plugin::CopyMergedData(int frame, bool average) {
   }
 }
 
-/// A solved placement lies inside a face, away from cuts, so the node has one surface vertex on each side.
-void Plugin::WriteSolvedData(int frame) {
-  const int bar = _selected.bar, kept = _selected.kept, removed = _selected.removed;
+/// A solved placement lies inside a face, away from cuts, where the node has one surface vertex on each side.
+/// On an edge that was let go, each face keeps data of its own, and so does each of several sheets.
+bool Plugin::TakesSolvedData(const Collapse& collapse) const {
+  const int bar = collapse.bar, kept = collapse.kept;
   const auto hasSeveralFans = [&](int node) {
     return _graph->GetNextFan(node, _graph->GetFirstFan(node)) != 0;
   };
-  // On an edge that was let go, each face keeps data of its own, and so does each of several sheets.
-  if (_graph->GetSurfaceVertex(kept, bar) != _graph->GetSurfaceVertexCW(kept, bar) ||
-      _graph->GetNodeType(kept) != Graph::Face || hasSeveralFans(kept) || hasSeveralFans(removed))
-    return CopyMergedData(frame, true);
+  return _graph->GetSurfaceVertex(kept, bar) == _graph->GetSurfaceVertexCW(kept, bar) &&
+         _graph->GetNodeType(kept) == Graph::Face && !hasSeveralFans(kept) &&
+         !hasSeveralFans(collapse.removed);
+}
+
+void Plugin::WriteSolvedData(int frame) {
+  if (!TakesSolvedData(_selected)) return CopyMergedData(frame, true);
   for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
     const double* const values = &_frames[frame].solvedData[Stride * l];
     if (values[0] != QORdoubleMax)
-      _graph->GetSurfaceLayers().GetLayer(l).Set(frame, _graph->GetSurfaceVertex(kept, bar),
-                                                 {values[0], values[1], values[2]});
+      _graph->GetSurfaceLayers().GetLayer(l).Set(
+          frame, _graph->GetSurfaceVertex(_selected.kept, _selected.bar), {values[0], values[1], values[2]});
+  }
+}
+
+// ---- seams of textures ----
+
+/// Returns true if the texture coordinates on both sides of the bar differ at this end of it, or only one
+/// side has any.
+bool Plugin::IsSeamCorner(int node, int bar) const {
+  const DataVector* const textures = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
+  if (!textures || _graph->IsBoundaryBar(bar)) return false;
+  const int left = _graph->GetSurfaceVertex(node, bar), right = _graph->GetSurfaceVertexCW(node, bar);
+  for (int frame = 0; left != right && frame < _graph->GetNbFrames(); ++frame) {
+    const QORMathVector *const a = textures->Get(frame, left), *const b = textures->Get(frame, right);
+    if (a && b ? *a != *b : a != b) return true;
+  }
+  return false;
+}
+
+bool Plugin::IsSeamBar(int bar) const {
+  return IsSeamCorner(_graph->Node0(bar), bar) || IsSeamCorner(_graph->Node1(bar), bar);
+}
+
+/// Where edges let a node go, the corners in other faces have to follow as well. Finds the surface vertices
+/// that both nodes have in the charts beside the selected bar.
+Plugin::ChartVertices Plugin::FindChartVertices() const {
+  ChartVertices found;
+  if (!_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates)) return found;
+  const auto walk = [&](int node, int start, bool toLeft, int source) {
+    int bar = start;
+    do {
+      const int next = _graph->NextBarInFan(node, bar), corner = toLeft ? bar : next;
+      if (corner) found.AppendIfNew({_graph->GetSurfaceVertex(node, corner), source});
+      bar = toLeft ? _graph->PreviousBarInFan(node, bar) : next;
+    } while (bar && bar != start && !IsSeamBar(bar));
+  };
+  const int kept = _selected.kept, removed = _selected.removed;
+  for (const int bar : BarsAt(*_graph, kept)) {
+    if (_graph->GetMate(bar, kept) != removed) continue;
+    for (const bool toLeft : {true, false}) {
+      const int source = toLeft ? _graph->GetSurfaceVertex(kept, bar) : _graph->GetSurfaceVertexCW(kept, bar);
+      if (!source) continue;
+      walk(kept, bar, toLeft, source);
+      walk(removed, bar, !toLeft, source);
+    }
+  }
+  return found;
+}
+
+void Plugin::SpreadTextures(int frame, const ChartVertices& vertices) {
+  for (const auto& [vertex, source] : vertices) {
+    DataVector& textures = *_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
+    if (const QORMathVector* const value = textures.Get(frame, source)) textures.Set(frame, vertex, *value);
   }
 }
 

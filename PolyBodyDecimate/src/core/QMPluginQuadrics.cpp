@@ -11,6 +11,16 @@
 using namespace Poly::Decimate;
 using Plugin = QORPolyBodyDecimatorQMPlugin;
 
+namespace {
+
+/// Texture coordinates are found by the planes of the triangles in a space of positions and coordinates. They
+/// are made so short there that a triangle on which they change quickly counts like any other: then a texture
+/// that is an affine map of the positions stays exactly that. Any small share will do that is well above
+/// rounding.
+constexpr double TextureShare = 0x1p-20;
+
+}  // namespace
+
 HRESULT Plugin::PrepareLayers() {
   const QORMathBox box = _graph->GetBoundingBox();
   _origin = box.IsEmpty() ? QORMathVector() : box.GetBoxCenter() - QORMathPoint();
@@ -30,9 +40,13 @@ HRESULT Plugin::PrepareLayers() {
     }
     frame.dataQuadrics.emplace_back(QuadricLayer::Data, _dimension, layer.GetDimension(), 0);
     _solver->SetLayerSize(layer.GetDimension(), l);
-    // Normals have no unit, so they are made as long as the body is large.
-    if (layer.type == DataVector::Normals) _layerWeights[l] = ComputePrincipalExtents().Norm() / 2;
-    if (!(_layerWeights[l] > QORGetDefaultTolerance().GetLengthEpsilon())) return E_FAIL;
+    if (layer.type == DataVector::Doubles) continue;
+    // Normals and texture coordinates have no unit, so they are measured by the size of the body.
+    _layerWeights[l] = ComputePrincipalExtents().Norm() / 2;
+    if (layer.type == DataVector::TextureCoordinates)
+      _layerWeights[l] *= TextureShare;
+    else if (!(_layerWeights[l] > QORGetDefaultTolerance().GetLengthEpsilon()))
+      return E_FAIL;
   }
   _frames.assign(_graph->GetNbFrames(), frame);
   return S_OK;

@@ -191,15 +191,17 @@ HRESULT Plugin::CollapseBar(int bar) {
 
 HRESULT Plugin::PrepareToMergeNodes(int kept, int removed) {
   if (kept != _selected.kept || removed != _selected.removed) return S_OK;
+  const ChartVertices chartVertices = settings.mergeEdgeBars ? FindChartVertices() : ChartVertices();
   // The bars of both nodes stay in the heap, under their old costs, until they are costed again.
   for (int frame = 0; frame < _graph->GetNbFrames(); ++frame) {
     _graph->SetPosition(kept, _positions[frame], frame);
     const Choice choice = _frames[frame].placement.choice;
-    if (_graph->GetNbDataLayers() == 0 || choice == KeptNode) continue;
+    if (_graph->GetNbDataLayers() == 0) continue;
     if (choice == Solved)
       WriteSolvedData(frame);
-    else
+    else if (choice != KeptNode)
       CopyMergedData(frame, choice == Midpoint);
+    SpreadTextures(frame, chartVertices);
   }
   AddMergedQuadrics(kept, removed);
   return S_OK;
