@@ -359,6 +359,44 @@ TEST(JoinDecimate, EachSideOfASeamKeepsToItsChart) {
   }
 }
 
+TEST(JoinDecimate, AVanishedChartLeavesNothingInTheTexture) {
+  // One face for a ball on which single triangles have a chart of their own.
+  constexpr double Jump = 10;
+  const test::Soup ball = test::Sphere({}, 1, 16);
+  test::Soup sea{ball.points, {}}, islands = sea;
+  for (std::size_t t = 0; t < ball.triangles.size(); ++t)
+    (t % 40 == 0 ? islands : sea).triangles.push_back(ball.triangles[t]);
+  const Body pieces = test::MakeBody(test::Together({sea, islands}));
+  test::ForEachVertex(*pieces, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+    const bool isOnIsland = vertex > static_cast<int>(ball.points.size());
+    mesh.AddVertexTextureCoordLayer();
+    mesh.GetVertexTextureCoordLayer()->Set(vertex, {p.x + (isOnIsland ? Jump : 0), p.y});
+  });
+  Builder stitcher;
+  stitcher.DoStitching(true, 0);
+  stitcher.DoStitchingInsideFaces(true, 0);
+  stitcher.DoCreateOneOutputFacePerInputFace(true);
+  stitcher.DoProcessTextureLayer(true);
+  stitcher.AddPolyBody(*pieces);
+  const Body body = stitcher.Run();
+  ASSERT_EQ(body->GetNbFaces(), 1);
+
+  Builder builder;
+  builder.DoMergeFaces(true, 1);
+  builder.DoProcessTextureLayer(true);
+  builder.DoMergeEdgeBars(true);
+  builder.DoDecimateTargetPercentage(true, 0.1);
+  builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+  builder.AddPolyBody(*body);
+  double worst = 0;
+  test::ForEachVertex(*builder.Run(), [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+    QORMathPoint2D uv;
+    mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
+    worst = std::max(worst, std::min(std::abs(uv.x - p.x), std::abs(uv.x - p.x - Jump)));
+  });
+  EXPECT_LT(worst, 0.05);
+}
+
 TEST(JoinDecimate, TexturesStayInPlaceOnBodiesOfAnySize) {
   for (const double radius : {1e-3, 1.0, 1e3}) {
     const Body ball = test::MakeBody(test::Sphere({}, radius, 12));

@@ -131,6 +131,7 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   QORMathVector ComputePrincipalExtents() const;
   void ComputeNodeQuadrics();
   void HoldKnifeEdge(int bar, int frame);
+  void ForgetMixedCharts(int frame);
   void AccumulateNodeQuadric(const Graph::Triangle& triangle, int frame, Frame& scratch);
   Point GetPoint(int node, int vertex, int frame) const;
   Point GetPoint(int node, int frame) const;

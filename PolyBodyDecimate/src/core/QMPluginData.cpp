@@ -42,7 +42,8 @@ HRESULT Plugin::SolveLayerData(const Collapse& collapse) {
   return InterpolateLayerData(collapse, GetPosition(collapse, frame.placement));
 }
 
-/// Fills the layers that the solver has not placed from the two nodes, the nearer one counting more.
+/// Fills the layers that the solver has not placed from the two nodes, the nearer one counting more. A
+/// texture would shift by that, so the node has to stay on the bar: E_FAIL.
 HRESULT Plugin::InterpolateLayerData(const Collapse& collapse, const QORMathPoint& position) {
   const double toKept = (position - _graph->GetPosition(collapse.kept, collapse.frame)).Norm();
   const double toRemoved = (position - _graph->GetPosition(collapse.removed, collapse.frame)).Norm();
@@ -55,7 +56,7 @@ HRESULT Plugin::InterpolateLayerData(const Collapse& collapse, const QORMathPoin
     const QORMathVector* const b =
         layer.Get(collapse.frame, _graph->GetSurfaceVertex(collapse.removed, collapse.bar));
     if (values[0] != QORdoubleMax || (!a && !b)) continue;
-    if (!a || !b) return E_FAIL;
+    if (!a || !b || layer.type == DataVector::TextureCoordinates) return E_FAIL;
     QORMathVector value = *a * (1 - t) + *b * t;
     if (layer.type == DataVector::Normals) value.Normalize();
     if (layer.type == DataVector::Normals && value == QORMathVector()) return E_FAIL;
@@ -110,10 +111,10 @@ void Plugin::WriteSolvedData(int frame) {
 /// Returns true if the texture coordinates on both sides of the bar differ at this end of it, or only one
 /// side has any.
 bool Plugin::IsSeamCorner(int node, int bar) const {
-  const DataVector* const textures = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
-  if (!textures || _graph->IsBoundaryBar(bar)) return false;
   const int left = _graph->GetSurfaceVertex(node, bar), right = _graph->GetSurfaceVertexCW(node, bar);
-  for (int frame = 0; left != right && frame < _graph->GetNbFrames(); ++frame) {
+  if (left == right || _graph->IsBoundaryBar(bar)) return false;
+  const DataVector* const textures = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
+  for (int frame = 0; textures && frame < _graph->GetNbFrames(); ++frame) {
     const QORMathVector *const a = textures->Get(frame, left), *const b = textures->Get(frame, right);
     if (a && b ? *a != *b : a != b) return true;
   }

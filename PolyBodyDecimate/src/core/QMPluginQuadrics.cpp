@@ -112,7 +112,21 @@ void Plugin::ComputeNodeQuadrics() {
     _graph->ForEachTriangle(
         [&](const Graph::Triangle& triangle) { AccumulateNodeQuadric(triangle, frame, scratch); });
     for (const int bar : Bars(*_graph)) HoldKnifeEdge(bar, frame);
+    ForgetMixedCharts(frame);
     forEachLayer(_frames[frame], [](QuadricLayer& layer) { layer.Dump(); });
+  }
+}
+
+/// At a seam, the terms of different charts have been added up. A node that comes from there is not to take
+/// its texture from them, even when one of the charts has vanished: these sums are made no numbers, and stay
+/// so.
+void Plugin::ForgetMixedCharts(int frame) {
+  for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
+    if (_graph->GetSurfaceLayers().GetLayer(l).type != DataVector::TextureCoordinates) continue;
+    for (const int bar : Bars(*_graph))
+      if (IsSeamBar(bar))
+        for (const int node : {_graph->Node0(bar), _graph->Node1(bar)})
+          *_frames[frame].dataQuadrics[l].GetDataBlock(node) = std::numeric_limits<double>::quiet_NaN();
   }
 }
 
