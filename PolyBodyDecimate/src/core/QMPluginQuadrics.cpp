@@ -117,9 +117,8 @@ void Plugin::ComputeNodeQuadrics() {
   }
 }
 
-/// At a seam, the terms of different charts have been added up. A node that comes from there is not to take
-/// its texture from them, even when one of the charts has vanished: these sums are made no numbers, and stay
-/// so.
+/// At a seam, the terms of different charts have been added up, and no texture can be solved from them, not
+/// even when one of the charts has vanished. So they become NaN, which stays in every later sum.
 void Plugin::ForgetMixedCharts(int frame) {
   for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
     if (_graph->GetSurfaceLayers().GetLayer(l).type != DataVector::TextureCoordinates) continue;
