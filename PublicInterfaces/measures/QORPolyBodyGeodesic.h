@@ -67,7 +67,8 @@ class QOR_EXPORT QORPolyBodyGeodesic {
   HRESULT ComputeGeodesic(const QORPolyCellPoint& start, const QORPolyCellPoint& end);
 
   /// The last way found, null before the first: a body with one edge for each piece on one face, from start
-  /// to end. Their curves are mesh curves on the faces' meshes.
+  /// to end. `Poly::GetCurve(edge)` of QORPolyCellQueries.h gives the points of each, as a mesh curve on the
+  /// face's mesh.
   zul::SharedPtr<QORPolyBody> GetGeodesicCurves() const;
 
  private:

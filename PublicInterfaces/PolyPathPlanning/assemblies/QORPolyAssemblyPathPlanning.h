@@ -49,6 +49,11 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningClashCallback {
 ///       for (const auto& position : *solver.GetResultingPath()) use(problem.Convert(*position));
 ///     }
 ///
+/// A part slides out of a tight slot much sooner if the limits are a hundred times as wide as the scene: it
+/// hardly turns on its way to a sample that is so far away. Tighter still, name a placement straight out of
+/// the slot as an intermediate target, with `SetType(QORPolyPPPosition::IntermediateTarget)` and
+/// `QORPolyPPDefinition::AppendIntermediateTarget`. `RunMT` answers S_FALSE there: call it again.
+///
 /// A placement is the position of the first object of the moving set; the others keep their place beside it.
 /// Rotations are about the centre of the part's box. The two sets must outlive the problem and its copies,
 /// and the problem every use of its checker. One thread uses a problem at a time.
