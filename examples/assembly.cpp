@@ -37,28 +37,35 @@ QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
   return box;
 }
 
-/// Three solvers race each other, with a third of the cores each. Long strides anywhere untangle parts that
-/// have room; short ones that keep close to the obstacles thread a part through a narrow opening, and the
-/// tighter that is, the shorter they have to be.
-QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker,
-                     const zul::SharedPtr<QORPolyPPDefinition>& problem, double roomSize, double seconds) {
-  const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 3);
-  QORPolyPathPlanningSolver striding(checker), creeping(checker), crawling(checker);
-  striding.SetRRTThread(nbThreads, 0);
-  striding.SetSteeringDistance(0.2 * roomSize);
+/// Four solvers race each other, with a quarter of the cores each. Long strides anywhere in the room untangle
+/// parts that have some space. The same strides towards places far outside hardly turn the part, and so slide
+/// it out of a tight slot. Short ones that keep close to the obstacles thread it through a narrow opening,
+/// and the tighter that is, the shorter they have to be.
+QORPolyPPPath Search(QORPolyAssemblyPathPlanning6D& room, QORPolyAssemblyPathPlanning6D& surroundings,
+                     const QORMathTransformation& goal, double roomSize, double seconds) {
+  const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 4);
+  QORPolyPathPlanningSolver striding(room.GetChecker()), sliding(surroundings.GetChecker()),
+      creeping(room.GetChecker()), crawling(room.GetChecker());
+  for (QORPolyPathPlanningSolver* solver : {&striding, &sliding}) {
+    solver->SetRRTThread(nbThreads, 0);
+    solver->SetSteeringDistance(0.2 * roomSize);
+  }
   creeping.SetRRTThread(0, nbThreads);
-  creeping.SetSteeringDistance(0.3 * checker.GetSteeringDistance());
+  creeping.SetSteeringDistance(0.3 * creeping.GetSteeringDistance());
   crawling.SetRRTThread(0, nbThreads);
-  crawling.SetSteeringDistance(0.1 * checker.GetSteeringDistance());
-  for (QORPolyPathPlanningSolver* solver : {&striding, &creeping, &crawling}) {
+  crawling.SetSteeringDistance(0.1 * crawling.GetSteeringDistance());
+  for (QORPolyPathPlanningSolver* solver : {&striding, &sliding, &creeping, &crawling}) {
+    const auto& problem = solver == &sliding ? surroundings : room;
     solver->SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
-    Check(solver->SetProblemDefinition(problem), "setting the problem");
+    Check(solver->SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
+              problem.Convert(QORMathTransformation()), problem.Convert(goal))),
+          "setting the problem");
   }
   HRESULT result = striding.RunStep();  // begins with the straight way
   if (result == S_OK) return *striding.GetResultingPath();
   const auto begin = std::chrono::steady_clock::now();
   do {
-    for (QORPolyPathPlanningSolver* solver : {&striding, &creeping, &crawling}) {
+    for (QORPolyPathPlanningSolver* solver : {&striding, &sliding, &creeping, &crawling}) {
       result = solver->RunMT(/*milliseconds=*/2);  // its threads go on meanwhile
       Check(result, "the search");
       if (result == S_OK) return *solver->GetResultingPath();
@@ -82,10 +89,12 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
   clash.SetMaximalNumberOfThreads(1);
   QORPolyAssemblyPathPlanning6D problem(scene, part, QORPolyPPTopologicalSpaceSO3::Quaternion, /*seed=*/1, 0);
   problem.SetClashSolver(&clash);
+  QORPolyAssemblyPathPlanning6D inRoom(problem);
   for (int axis = 0; axis < 3; ++axis) {
     const double center = partBox.GetBoxCenter()[axis];
-    Check(problem.SetLimits(axis + 1, room.GetLow()[axis] - center, room.GetHigh()[axis] - center),
-          "setting the limits");
+    const double low = room.GetLow()[axis] - center, high = room.GetHigh()[axis] - center;
+    Check(inRoom.SetLimits(axis + 1, low, high), "setting the limits");
+    Check(problem.SetLimits(axis + 1, 100 * low, 100 * high), "setting the limits");
   }
 
   // The part cannot get into a solid without touching its surface on the way. So only the two ends can lie
@@ -102,7 +111,7 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
   clash.DetectInclusion(false);
 
   QORPolyPPPath path =
-      Search(checker, zul::MakeShared<QORPolyPPDefinition>(start, goal), room.GetDiagonal().Norm(), seconds);
+      Search(inRoom, problem, QORMathTransformation(shift), room.GetDiagonal().Norm(), seconds);
   Check(QORPolyPPPathSmoothing(checker).RunSmoothing(path), "shortening the way");
   std::vector<QORMathTransformation> placements;
   for (const auto& configuration : checker.InterpolatePath(path, true))

@@ -215,6 +215,8 @@ add_test(NAME example_assembly COMMAND example_assembly ${data}/block.obj ${data
 set_tests_properties(example_assembly PROPERTIES PASS_REGULAR_EXPRESSION "^1 -?0 -?0 -?0 -?0 1 .*\n1 -?0 -?0 -80 [^\n]*\nseconds")
 add_test(NAME example_assembly_standing COMMAND example_assembly ${data}/table.obj ${data}/crate.obj 22 17 29 60)
 set_tests_properties(example_assembly_standing PROPERTIES PASS_REGULAR_EXPRESSION " 22 .* 17 .* 29\nseconds")
+add_test(NAME example_assembly_slot COMMAND example_assembly ${data}/tslot.obj ${data}/slider.obj 0 0 30 120)
+set_tests_properties(example_assembly_slot PROPERTIES PASS_REGULAR_EXPRESSION " 30\nseconds")
 add_test(NAME example_robot COMMAND example_robot ${PROJECT_BINARY_DIR}/robot.svg)
 set_tests_properties(example_robot PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJECT_BINARY_DIR}/borders.svg)
