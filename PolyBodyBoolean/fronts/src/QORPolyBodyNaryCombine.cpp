@@ -146,10 +146,11 @@ class QORPolyBodyNaryCombineImpl {
   enum class Way {
     WithoutOverlay,  ///< as a boolean of two bodies begins, for plain solids and requests
     InPasses,
-    OneByOne,        ///< in passes, of which the first adds one operand after the other
-    ExactlyIfSound,  ///< on exact points; fails if the result crosses itself once it is rounded
-    WithinRounding,  ///< in passes, taking for equal what differs by rounding only
-    Exactly          ///< on exact points, and takes what comes
+    OneByOne,              ///< in passes, of which the first adds one operand after the other
+    ExactlyIfSound,        ///< on exact points; fails if the result crosses itself once it is rounded
+    WithinRounding,        ///< in passes, taking for equal what differs by rounding only
+    WithoutOverlayAtLast,  ///< as a boolean of two bodies ends, for plain solids: takes what comes
+    Exactly                ///< on exact points, and takes what comes
   };
 
   /// Without a tolerance, these are the attempts of a boolean. Slanted faces that lie in one plane do so only
@@ -164,12 +165,17 @@ class QORPolyBodyNaryCombineImpl {
         options->DoTolerant() ? std::vector{Way::InPasses, Way::OneByOne}
         : options->DoAllSpacePartitionAsVolume()
             ? std::vector{Way::WithinRounding, Way::Exactly}
-            : std::vector{Way::WithoutOverlay, Way::ExactlyIfSound, Way::WithinRounding, Way::Exactly};
+            : std::vector{Way::WithoutOverlay, Way::ExactlyIfSound, Way::WithinRounding,
+                          Way::WithoutOverlayAtLast, Way::Exactly};
     HRESULT code = E_FAIL;
+    Refusal refusal = Refusal::None;
     zul::SharedPtr<QORProgressCallback> rest = progress;
     for (const Way way : ways) {
-      code = way == Way::WithoutOverlay ? UniteWithoutOverlay(rest.get(), body)
-                                        : RunAllAtOnce(way, rest.get(), body);
+      // An overlay on exact points leaves the same slivers.
+      if (way == Way::ExactlyIfSound && refusal == Refusal::Result) continue;
+      code = way == Way::WithoutOverlay || way == Way::WithoutOverlayAtLast
+                 ? UniteWithoutOverlay(way, rest.get(), body, refusal)
+                 : RunAllAtOnce(way, rest.get(), body);
       if (SUCCEEDED(code) || code == E_ABORT) break;
       rest = zul::MakeShared<QORProgressCallback>(rest.get(), ShareOfCutting, 100);
     }
@@ -180,11 +186,12 @@ class QORPolyBodyNaryCombineImpl {
     return code;
   }
 
-  HRESULT UniteWithoutOverlay(QORProgressCallback* whole, BodyPtr& body) const {
+  HRESULT UniteWithoutOverlay(Way way, QORProgressCallback* whole, BodyPtr& body, Refusal& refusal) const {
     const QORPolyBodyBooleanOptions booleanOptions(*options);
     BooleanAttempt attempt = *PlanAttempt(booleanOptions, {});
     if (attempt.way != BooleanAttempt::WithoutOverlay) return E_FAIL;
     attempt.isCombine = true;
+    attempt.isBeforeExactPoints = way == Way::WithoutOverlay;
     QORPolyBodyBooleanImpl boolean(&booleanOptions);
     for (const auto& [operand, transformation, tag] : operands)
       boolean.AddOperand(*operand, transformation, tag);
@@ -193,6 +200,7 @@ class QORPolyBodyNaryCombineImpl {
     HRESULT code = boolean.Make(std::move(attempt));
     if (SUCCEEDED(code)) code = boolean.GetResult(united, observer, QORPolyBoolean::eBooleanUnion);
     body = BodyPtr::Attach(united);
+    refusal = boolean.GetReports().back().refusal;
     return code;
   }
 

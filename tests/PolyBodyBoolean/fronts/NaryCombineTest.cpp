@@ -169,22 +169,26 @@ std::vector<BodyPtr> FlushBoxesOfAFile(int seed) {
   return boxes;
 }
 
+/// Finds how far faces leave the planes of the flat ones from which they come.
+struct PlaneObserver : QORPolyBodyNaryObserver {
+  void Begins(Operands) override { farthest = 0; }
+  void EndFace(QORPolyFace* face, Origins origins) override {
+    const Soup own = ToSoup(*face);
+    for (const QORPolyBodyOperandCell& origin : origins) {
+      const Soup side = ToSoup(*origin.cell->CastToFace());
+      const QORMathPoint corner = side.Corner(0, 0);
+      const QORMathVector normal = (side.Corner(0, 1) - corner) ^ (side.Corner(0, 2) - corner);
+      for (const QORMathPoint& point : own.points)
+        farthest = std::max(farthest, std::abs((point - corner) * normal.Normalized()));
+    }
+  }
+  double farthest = 0;
+};
+
 /// Such boxes cross in needles. One of a wall lay on one of a floor, or opened over it, and named it.
 TEST_P(NaryCombine, FlushBoxesNameTheFacesInWhosePlanesTheyLie) {
   if (GetParam() != INT16_MAX) return;  // the others unite two at a time
-  struct : QORPolyBodyNaryObserver {
-    void EndFace(QORPolyFace* face, Origins origins) override {
-      const Soup own = ToSoup(*face);
-      for (const QORPolyBodyOperandCell& origin : origins) {
-        const Soup side = ToSoup(*origin.cell->CastToFace());
-        const QORMathPoint corner = side.Corner(0, 0);
-        const QORMathVector normal = (side.Corner(0, 1) - corner) ^ (side.Corner(0, 2) - corner);
-        for (const QORMathPoint& point : own.points)
-          farthest = std::max(farthest, std::abs((point - corner) * normal.Normalized()));
-      }
-    }
-    double farthest = 0;
-  } observer;
+  PlaneObserver observer;
   for (const int seed : {573, 818, 1574, 3654}) {  // of some thousand, four in which that happened
     Unite(FlushBoxesOfAFile(seed), &observer);
     EXPECT_LT(observer.farthest, 1e-3) << seed;
@@ -195,6 +199,34 @@ TEST_P(NaryCombine, FlushBoxesNameTheFacesInWhosePlanesTheyLie) {
        ++seed) {  // a needle is as wide as the tolerance then, and most unions have some
     Unite(FlushBoxesOfAFile(seed), &observer);
     EXPECT_LT(observer.farthest, 1e-3) << seed;
+  }
+}
+
+/// The bars of a grid, each turned by itself: their flush faces miss each other by rounding, and passes that
+/// cut them do not come to an end.
+TEST_P(NaryCombine, ATurnedLatticeOfFlushBars) {
+  if (GetParam() != INT16_MAX) return;  // the others unite two at a time
+  const QORMathVector u{2 / 7.0, 3 / 7.0, 6 / 7.0}, v{-6 / 7.0, -2 / 7.0, 3 / 7.0}, w = u ^ v;
+  for (const int size : {3, 4}) {
+    std::vector<BodyPtr> bars;
+    for (int node = 0; node < size * size * size; ++node)
+      for (const int along : {0, 1, 2}) {
+        const int at[] = {node % size, node / size % size, node / size / size};
+        if (at[along] + 1 == size) continue;
+        const QORMathPoint low =
+            QORMathPoint(0, 0, 0) + u * (10.0 * at[0] - 1) + v * (10.0 * at[1] - 1) + w * (10.0 * at[2] - 1);
+        Soup bar =
+            Box({0, 0, 0}, QORMathPoint(along == 0 ? 12 : 2, along == 1 ? 12 : 2, along == 2 ? 12 : 2));
+        Soup turned = bar;
+        for (QORMathPoint& p : turned.points) p = low + u * p.x + v * p.y + w * p.z;
+        bars.push_back(MakeBody(turned, SidesOfBox(bar), true));
+      }
+    PlaneObserver observer;
+    const Soup lattice = ToSoup(*Unite(bars, &observer));
+    EXPECT_NEAR(Volume(lattice), 8.0 * size * size * size + 32.0 * static_cast<double>(bars.size()), 1e-9);
+    EXPECT_LT(observer.farthest, 1e-9);
+    for (int t = 0; t < static_cast<int>(lattice.triangles.size()); ++t)
+      for (const int k : {0, 1, 2}) EXPECT_NE(lattice.Corner(t, k), lattice.Corner(t, (k + 1) % 3)) << t;
   }
 }
 
