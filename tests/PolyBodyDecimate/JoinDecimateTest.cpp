@@ -330,7 +330,7 @@ TEST(JoinDecimate, EachSideOfASeamKeepsToItsChart) {
        },
        0.05}};
   for (const auto& [name, body, texture, tolerance] : cases) {
-    const auto forEachCorner = [&](const QORPolyBody& of, const auto& visit) {
+    const auto forEachCorner = [&, &texture = texture](const QORPolyBody& of, const auto& visit) {
       for (int face = 1; face <= of.GetNbFaces(); ++face) {
         auto& mesh = static_cast<QORPolyMeshImpl&>(*of.GetFace(face)->GetMesh());
         mesh.AddVertexTextureCoordLayer();
