@@ -53,6 +53,19 @@ struct Scene {
   }
 };
 
+/// Expects that the last way leads from the start to the target, and keeps away from the walls all along.
+template <class Distance>
+void ExpectWay(const QORPolyPathPlanning& planner, const QORMathPoint& start, const QORMathPoint& target,
+               const Distance& getDistance, double tolerance) {
+  QORMathPoint before = start;
+  for (const auto& element : *planner.GetPath()) {
+    for (double t = 0; t <= 1; t += 0.01)
+      ASSERT_GE(getDistance(before * (1 - t) + element.point * t), tolerance * (1 - 1e-9));
+    before = element.point;
+  }
+  ASSERT_EQ(before, target);
+}
+
 TEST(PointPath, KeepsItsDistanceAmongRandomBoxes) {
   test::Random random(1);
   const auto point = [&](double size) {
@@ -156,13 +169,8 @@ TEST(PointPath, LeadsThroughAnOpeningAFifthWiderThanWhatPasses) {
       if (!isOpen) continue;
       const Scene scene(pieces);  // measures in the wall's own directions
       ASSERT_EQ(wallTurned.ComputeInverse(back), S_OK);
-      QORMathPoint before = start;
-      for (const auto& element : *planner.GetPath()) {
-        for (double t = 0; t <= 1; t += 0.01)
-          ASSERT_GE(scene.Distance(back * (before * (1 - t) + element.point * t)), Tolerance * (1 - 1e-9));
-        before = element.point;
-      }
-      ASSERT_EQ(before, target);
+      ExpectWay(
+          planner, start, target, [&](const QORMathPoint& p) { return scene.Distance(back * p); }, Tolerance);
     }
 }
 
@@ -203,13 +211,8 @@ TEST(PointPath, LeadsOutOfALargeBuildingAndFarAway) {
                        target = turned * QORMathPoint(0, 0, top + away);
     ASSERT_EQ(planner.Run(start, target, Tolerance), S_OK) << nbRooms;
     const Scene scene(pieces);  // measures in the building's own directions
-    QORMathPoint before = start;
-    for (const auto& element : *planner.GetPath()) {
-      for (double t = 0; t <= 1; t += 0.01)
-        ASSERT_GE(scene.Distance(back * (before * (1 - t) + element.point * t)), Tolerance * (1 - 1e-9));
-      before = element.point;
-    }
-    ASSERT_EQ(before, target);
+    ExpectWay(
+        planner, start, target, [&](const QORMathPoint& p) { return scene.Distance(back * p); }, Tolerance);
   }
 }
 
@@ -248,17 +251,13 @@ TEST(PointPath, LeadsThroughARoundBoreAFifthWiderThanWhatPasses) {
     const bool isOpen = radius > Tolerance;
     ASSERT_EQ(planner.Run(start, target, Tolerance), isOpen ? S_OK : S_FALSE) << radius << " " << thick;
     if (!isOpen) continue;
-    QORMathPoint before = start;
-    for (const auto& element : *planner.GetPath()) {
-      for (double t = 0; t <= 1; t += 0.01) {
-        const QORMathPoint p = back * (before * (1 - t) + element.point * t);
-        // The round bore through the corners of the sides is at most as far away as these.
-        const double beside = std::max(0.0, radius / std::cos(Pi / Sides) - std::hypot(p.x, p.y));
-        ASSERT_GE(std::hypot(beside, std::max({0.0, -p.z, p.z - thick})), Tolerance * (1 - 1e-9));
-      }
-      before = element.point;
-    }
-    ASSERT_EQ(before, target);
+    const auto getDistance = [&, radius = radius, thick = thick](const QORMathPoint& point) {
+      const QORMathPoint p = back * point;
+      // The round bore through the corners of the sides is at most as far away as these.
+      const double beside = std::max(0.0, radius / std::cos(Pi / Sides) - std::hypot(p.x, p.y));
+      return std::hypot(beside, std::max({0.0, -p.z, p.z - thick}));
+    };
+    ExpectWay(planner, start, target, getDistance, Tolerance);
   }
 }
 

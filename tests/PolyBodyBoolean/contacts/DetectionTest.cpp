@@ -316,6 +316,18 @@ TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
   }
 }
 
+/// Returns the exact contacts between the triangles of the two operands.
+std::vector<Poly::Overlay::NonTolerantContactInfo> FindContactsOfTrees(QORPolyBodyOverlay& overlay) {
+  std::vector<Poly::Overlay::NonTolerantContactInfo> contacts;
+  std::vector<Triangle> none;
+  const auto first = BuildOperandBVHTree(overlay, 2, 0), second = BuildOperandBVHTree(overlay, 2, 1);
+  EXPECT_EQ(
+      TriangleContactOperator(overlay).GetNonTolerantContactInfo(
+          *first->GetRoot(), *second->GetRoot(), [](int, int) { return true; }, {}, false, contacts, none),
+      S_OK);
+  return contacts;
+}
+
 // All triangles of two round caps meet in the middle, where two of them say all that there is to say.
 TEST(Detection, CapsThatTouchHaveContactsByTheNumberOfTheirSides) {
   std::size_t nbContacts[2] = {};
@@ -326,13 +338,7 @@ TEST(Detection, CapsThatTouchHaveContactsByTheNumberOfTheirSides) {
       cap.points.push_back({point.x, point.y, 0});
     for (int i = 0; i < nbSides; ++i) cap.triangles.push_back({0, i + 1, (i + 1) % nbSides + 1});
     const auto overlay = test::MakeOverlay({test::MakeBody(cap), test::MakeBody(cap)});
-    std::vector<Poly::Overlay::NonTolerantContactInfo> contacts;
-    std::vector<Triangle> none;
-    const auto first = BuildOperandBVHTree(*overlay, 2, 0), second = BuildOperandBVHTree(*overlay, 2, 1);
-    ASSERT_EQ(
-        TriangleContactOperator(*overlay).GetNonTolerantContactInfo(
-            *first->GetRoot(), *second->GetRoot(), [](int, int) { return true; }, {}, false, contacts, none),
-        S_OK);
+    const auto contacts = FindContactsOfTrees(*overlay);
     nbContacts[size] = contacts.size();
     for (int i = 1; i <= nbSides; ++i)
       EXPECT_TRUE(std::ranges::any_of(contacts, [i](const auto& contact) {
@@ -357,13 +363,7 @@ TEST(Detection, ManyContactsOfTreesComeInTheOrderOfTheirTriangles) {
       rows[axis].triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
     }
   const auto overlay = test::MakeOverlay({test::MakeBody(rows[0]), test::MakeBody(rows[1])});
-  std::vector<Poly::Overlay::NonTolerantContactInfo> contacts;
-  std::vector<Triangle> none;
-  const auto first = BuildOperandBVHTree(*overlay, 2, 0), second = BuildOperandBVHTree(*overlay, 2, 1);
-  ASSERT_EQ(
-      TriangleContactOperator(*overlay).GetNonTolerantContactInfo(
-          *first->GetRoot(), *second->GetRoot(), [](int, int) { return true; }, {}, false, contacts, none),
-      S_OK);
+  const auto contacts = FindContactsOfTrees(*overlay);
   ASSERT_EQ(contacts.size(), Count * Count);
   for (int i = 0; i < Count * Count; ++i) {
     EXPECT_EQ(contacts[i].sides[0].number, i / Count + 1);

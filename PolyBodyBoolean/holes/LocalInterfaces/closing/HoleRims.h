@@ -51,6 +51,8 @@ class OpenSurface {
   /// are designed so that vertices lie on edges, so a patch has to leave that face there. In a mesh whose
   /// faces are cut evenly there is nothing to tell, and the answer is always null.
   QORMathVector GetFaceToLeave(int vertex) const;
+  /// The pieces of the surface that hang together by their corners, as sets of vertices.
+  const DisjointSets& GetPieces() const { return _pieces; }
   /// Whether the piece of the surface around a vertex shows one side only when seen from somewhere, and lies
   /// among pieces that do not. So it encloses nothing, like the deck of a ship.
   bool IsInSheet(int vertex) const { return _isSheet[_pieces.Find(vertex)]; }
@@ -61,7 +63,7 @@ class OpenSurface {
   void FindSheets(const TriangleList& triangles);
 
   const QORIPolyMesh& _mesh;
-  DisjointSets _pieces;        ///< of vertices
+  DisjointSets _pieces;
   std::vector<bool> _isSheet;  ///< by the piece
   bool _isScan = false, _hasVerticesOnEdges = true;
   double _sharpestBend = 0;

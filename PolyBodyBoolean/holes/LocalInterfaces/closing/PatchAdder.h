@@ -13,7 +13,8 @@ namespace Poly::Holes {
 /// through a plate. The mesh must not be edited otherwise as long as this lives.
 class PatchAdder {
  public:
-  explicit PatchAdder(QORIPolyMesh& mesh);
+  /// `pieces` are those of the surface, as sets of vertices.
+  PatchAdder(QORIPolyMesh& mesh, DisjointSets pieces);
 
   int AddVertex(const QORMathPoint& position);
   bool Add(const Patch& patch) { return !patch.empty() && TryToAdd(patch, false) == patch.size(); }

@@ -191,7 +191,7 @@ HRESULT CloseHoles(QORIPolyMesh& mesh, QORProgressCallback* progress, int& nbOpe
 
   QORPolyMeshCheckpoint checkpoint(mesh, false);
   const int nbVertices = mesh.GetMaxVertexIndex();
-  PatchAdder adder(mesh);
+  PatchAdder adder(mesh, surface.GetPieces());
   // In a scan, holes lie where nothing was measured, and no bore leads from one to the next.
   if (!surface.IsScan()) AddWalls(surface, holes, adder);
   for (const Hole& hole : holes) {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "QORIPolyMesh.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyFillNonPlanarHole.h"
 #include "QORPolyMeshImpl.h"
 #include "QORTolerance.h"
@@ -21,17 +21,10 @@ Patch ToVertices(const HoleRim& rim, Patch places) {
 
 }  // namespace
 
-PatchAdder::PatchAdder(QORIPolyMesh& mesh)
+PatchAdder::PatchAdder(QORIPolyMesh& mesh, DisjointSets pieces)
     : _mesh(mesh),
       _editor(mesh, QORGetDefaultTolerance(), QORPolyExactArithmetic::Floating),
-      _pieces(mesh.GetMaxVertexIndex() + 1) {
-  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-    Triangle corners;
-    mesh.GetTriangle(triangle, corners.data());
-    _pieces.Unite(corners[0], corners[1]);
-    _pieces.Unite(corners[0], corners[2]);
-  }
-}
+      _pieces(std::move(pieces)) {}
 
 int PatchAdder::AddVertex(const QORMathPoint& position) {
   int vertex = 0;
