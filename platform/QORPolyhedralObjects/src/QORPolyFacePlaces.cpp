@@ -20,8 +20,9 @@ HRESULT QORPolyFacePlaces::GetCell(int vertex, QORPolyCell*& cell, int& number) 
   if (QORPolyVertex* const corner = cell->CastToVertex())
     for (const auto& use : corner->GetPointUses()) {
       ++number;
+      if (use.face != _face) continue;
       const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
-      if (use.face == _face && point && point->GetSurfaceVertex() == vertex) break;
+      if (point && point->GetSurfaceVertex() == vertex) break;
     }
   return S_OK;
 }
