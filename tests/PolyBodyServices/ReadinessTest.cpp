@@ -52,6 +52,7 @@ TEST(Readiness, TellsWhatIsMissing) {
       EXPECT_EQ(Checker::Check(*body, QORGetDefaultTolerance(), full), answer);
       EXPECT_EQ(GetCodes(*Poly::GetDiagnosis(*body)), codes);
       EXPECT_EQ(GetCodes(*Poly::GetGeoDiagnosis(*body)), geoCodes);
+      EXPECT_EQ(Poly::IsValid(*body), S_OK) << "or booleans would refuse it from now on";
     }
 
   const QORMathTransformation aside(QORMathVector(1, 2, 3));

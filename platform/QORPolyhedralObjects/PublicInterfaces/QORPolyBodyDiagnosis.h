@@ -38,6 +38,7 @@ QOR_EXPORT QORPolyBodyGeoDiagnosis* GetGeoDiagnosis(QORPolyBody& body);
 /// The same, but null as long as nobody has asked for it.
 QOR_EXPORT QORPolyBodyGeoDiagnosis* FindGeoDiagnosis(const QORPolyBody& body);
 /// Answers from what `QORPolyBodyChecker` has logged, without a new check: S_OK when that is nothing, S_FALSE
-/// for anomalies, and E_FAIL for fatal errors.
+/// for anomalies, and E_FAIL for fatal errors. A sheet is valid, though other checks may have logged that it
+/// is open.
 QOR_EXPORT HRESULT IsValid(const QORPolyBody& body);
 }  // namespace Poly

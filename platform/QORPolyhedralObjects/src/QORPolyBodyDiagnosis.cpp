@@ -42,6 +42,10 @@ QORPolyBodyGeoDiagnosis* Poly::FindGeoDiagnosis(const QORPolyBody& body) {
 
 HRESULT Poly::IsValid(const QORPolyBody& body) {
   const QORPolyBodyDiagnosis* const diagnosis = Find(body, DiagnosisId);
-  if (!diagnosis || diagnosis->GetErrors().empty()) return S_OK;
-  return diagnosis->HasFatalErrors() ? E_FAIL : S_FALSE;
+  if (!diagnosis) return S_OK;
+  if (diagnosis->HasFatalErrors()) return E_FAIL;
+  // All codes of `QORPolyBodyChecker` have it. The others tell what a sound body is not fit for.
+  constexpr int Anomaly = 2;
+  const auto isAnomaly = [](const QORPolyBodyDiagnosis::Error& error) { return error.code & Anomaly; };
+  return std::ranges::any_of(diagnosis->GetErrors(), isAnomaly) ? S_FALSE : S_OK;
 }
