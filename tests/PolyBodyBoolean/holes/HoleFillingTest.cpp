@@ -199,14 +199,17 @@ TEST(HoleFilling, ABoreComesBackWhereItEndsInABentFace) {
 }
 
 /// A lid on a loose plate would be its other side, and a wall between the borders of two decks would lie on
-/// the hull. Two opposite faces beside another body are what is left of a box.
+/// the hull. Two opposite faces beside another body are what is left of a box. A solid gets its own face
+/// back.
 TEST(HoleFilling, SheetsGetWallsOnlyWhereASolidIsMissing) {
   const auto makePlate = [](double z) {
     return Soup{{{0, 0, z}, {10, 0, z}, {10, 10, z}, {0, 10, z}}, {{0, 1, 2}, {0, 2, 3}}};
   };
   const Soup triangle{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}}, cube = Box({20, 0, 0}, {24, 4, 4});
+  const Soup open = WithHole(BoredPlate(), [](const QORMathPoint& p) { return p.x == 4; });
   const std::pair<Soup, int> cases[] = {
       {triangle, 3},
+      {Together({open, makePlate(9)}), 4},
       {Together({cube, makePlate(9)}), 4},
       {Together({Box({0, 0, 0}, {10, 10, 5}), Reversed(makePlate(2)), makePlate(3)}), 8},
       {Together({Reversed(makePlate(0)), makePlate(5), cube}), 0}};

@@ -99,7 +99,8 @@ void AddWalls(const OpenSurface& surface, std::vector<Hole>& holes, PatchAdder& 
       continue;
     }
     refused[end].insert(start);
-    if (!holes[start].rises && holes[end].rises) holes[end].patch.clear();  // something else is missing
+    // Something else is missing there, unless the start is only the border of a sheet.
+    if (!holes[start].isBackOfFace && !holes[start].rises && holes[end].rises) holes[end].patch.clear();
   }
   std::erase_if(holes, std::mem_fn(&Hole::hasWall));
 }
