@@ -433,7 +433,7 @@ class QORPolyBodyRepair::Impl {
     const HRESULT lacks = isChecked ? CheckReady(*body, options.GetGMTolerance() ? *options.GetGMTolerance()
                                                                                  : QORGetDefaultTolerance())
                                     : S_OK;
-    if (lacks == HasCloseVertices && way.accept == Accept::CloseVertices && HasWholeSolid(code)) {
+    if (lacks == HasCloseVertices && way.accept == Accept::CloseVertices) {
       if (code == S_OK) {
         outcome = "its body is sound but for vertices that are very close together";
         code = lacks;

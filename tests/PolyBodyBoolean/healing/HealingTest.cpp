@@ -1316,6 +1316,24 @@ TEST(Repair, KeepsSheetsBesideAndOnSolids) {
   expectArea(96 + 5, S_FALSE, MakeSolid(cube), tray, cells);
 }
 
+/// The upper blocks overlap at a corner by half the resolution, and two vertices of the hull lie that close
+/// together. The sheet that goes is no reason to merge them.
+TEST(Repair, ASheetThatGoesLeavesVerticesWhereTheyAre) {
+  const double reach = QORGetDefaultTolerance().GetResolution() / 2;
+  const Soup blocks =
+      Together({Cube(0, 0, 0, 4), Box({1, 1, 2}, {3, 3, 6}), Box({0, 0, 2}, {1 + reach, 1 + reach, 5}),
+                Soup{{{9, 0, 0}, {10, 0, 0}, {9, 2, 0}}, {{0, 1, 2}}}});
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  hull.SetCanHaveShellInResult(false);
+  hull.SetWithPartitionning(false);
+  QORPolyBodyRepair repair(hull);
+  EXPECT_EQ(repair.Run(*MakeBody(blocks), nullptr, nullptr), S_FALSE);
+  QORPolyBody* result = nullptr;
+  repair.GetResult(result);
+  EXPECT_NEAR(Volume(SoupOf(BodyPtr::Attach(result))), 64 + 8 + 1 + 2 * reach, 1e-9);
+}
+
 /// Only the top has a point in the middle of one of its borders. That leaves a crack, or makes it stick out.
 TEST(Repair, SidesThatNearlyMeetMakeNoSheet) {
   const QORTolerance& tolerance = QORGetDefaultTolerance();
