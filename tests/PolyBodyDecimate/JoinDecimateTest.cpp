@@ -404,17 +404,55 @@ TEST(JoinDecimate, TexturesStayInPlaceOnBodiesOfAnySize) {
       mesh.AddVertexTextureCoordLayer();
       mesh.GetVertexTextureCoordLayer()->Set(vertex, {(p.x + 0.3 * p.z) / radius, p.y / radius});
     });
-    Builder builder;
-    builder.DoProcessTextureLayer(true);
-    builder.DoDecimateTargetPercentage(true, 0.1);
-    builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
-    builder.AddPolyBody(*ball);
-    test::ForEachVertex(*builder.Run(), [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
-      QORMathPoint2D uv;
-      mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
-      EXPECT_NEAR(uv.x, (p.x + 0.3 * p.z) / radius, 0.01) << radius;
-      EXPECT_NEAR(uv.y, p.y / radius, 0.01) << radius;
+    for (const bool staysInside : {false, true}) {
+      Builder builder;
+      builder.DoProcessTextureLayer(true);
+      builder.DoKeepTextureCoordinatesInsideCharts(staysInside);
+      builder.DoDecimateTargetPercentage(true, 0.1);
+      builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+      builder.AddPolyBody(*ball);
+      double most = 0;
+      test::ForEachVertex(*builder.Run(), [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+        QORMathPoint2D uv;
+        mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
+        EXPECT_NEAR(uv.x, (p.x + 0.3 * p.z) / radius, 0.01) << radius;
+        EXPECT_NEAR(uv.y, p.y / radius, 0.01) << radius;
+        most = std::max(most, std::abs(uv.y));
+      });
+      // The best places for few vertices lie outside the ball.
+      EXPECT_EQ(most <= 1, staysInside) << radius;
+    }
+  }
+}
+
+TEST(JoinDecimate, TexturesStayInPlaceWhereBodiesTouchThemselves) {
+  test::Random random(1);
+  for (int round = 0; round < 12; ++round) {
+    test::Soup skin = test::Voxels(random).Skin();
+    std::erase_if(skin.triangles, [&](const auto&) { return test::Uniform(random, 0, 10) < 1; });
+    std::vector<int> faces;
+    for (std::size_t t = 0; t < skin.triangles.size(); ++t) faces.push_back(static_cast<int>(t / 2));
+    const Body body = test::MakeBody(skin, faces);
+    test::ForEachVertex(*body, [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+      mesh.AddVertexTextureCoordLayer();
+      mesh.GetVertexTextureCoordLayer()->Set(vertex, {p.x + 0.3 * p.z, p.y - 0.2 * p.z});
     });
+    for (const bool mergesVertices : {false, true}) {
+      Builder builder;
+      builder.DoProcessTextureLayer(true);
+      builder.DoMergeEdgeBars(round % 2);
+      builder.DoAllowVertexMerge(mergesVertices);
+      builder.DoDecimateTargetPercentage(true, 0.3);
+      builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+      builder.AddPolyBody(*body);
+      double worst = 0;
+      test::ForEachVertex(*builder.Run(), [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+        QORMathPoint2D uv;
+        mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
+        worst = std::max(worst, std::hypot(uv.x - p.x - 0.3 * p.z, uv.y - p.y + 0.2 * p.z));
+      });
+      EXPECT_LT(worst, 1e-6) << round << mergesVertices;
+    }
   }
 }
 

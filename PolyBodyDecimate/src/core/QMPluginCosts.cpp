@@ -101,7 +101,7 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
   const bool isOnCurve = _graph->IsEdgeBar(bar) || _graph->IsBoundaryBar(bar);
   const Graph::Type type = _graph->GetForcedNodeType(kept);
   const Graph::Restriction byCuts =
-      settings.allowVertexMerge ? Graph::Anywhere : _graph->GetTextureRestriction(kept, removed, bar);
+      _graph->GetTextureRestriction(kept, removed, bar, !settings.allowVertexMerge);
   const bool keptStays =
       isOnCurve ? type == Graph::Vertex : type != Graph::Face || _graph->IsBoundaryNode(kept);
   if (keptStays) return JoinRestrictions(byCuts, Graph::AtKept);
@@ -112,8 +112,10 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
 /// keep to its own: a node moves along seams only, and stays where they end or meet.
 Graph::Restriction Plugin::GetSeamRestriction(const Collapse& collapse) const {
   if (!_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates)) return Graph::Anywhere;
-  const Graph::Restriction byData = TakesSolvedData(collapse) ? Graph::Anywhere : Graph::OnBar;
-  if (settings.allowVertexMerge) return byData;
+  Graph::Restriction restriction = JoinRestrictions(
+      TakesSolvedData(collapse) ? Graph::Anywhere : Graph::OnBar,
+      _graph->GetTextureRestriction(collapse.kept, collapse.removed, collapse.bar, false));
+  if (settings.allowVertexMerge) return restriction;
 
   const bool isSeam = IsSeamBar(collapse.bar);
   const auto hasToStay = [&](int node) {
@@ -121,8 +123,6 @@ Graph::Restriction Plugin::GetSeamRestriction(const Collapse& collapse) const {
     for (const int bar : BarsAt(*_graph, node)) nbSeams += IsSeamBar(bar);
     return isSeam ? nbSeams != 2 || !IsSeamCorner(node, collapse.bar) : nbSeams > 0;
   };
-  Graph::Restriction restriction =
-      JoinRestrictions(byData, _graph->GetTextureRestriction(collapse.kept, collapse.removed, collapse.bar));
   if (hasToStay(collapse.kept)) restriction = JoinRestrictions(restriction, Graph::AtKept);
   if (hasToStay(collapse.removed)) restriction = JoinRestrictions(restriction, Graph::AtRemoved);
   return restriction;

@@ -191,7 +191,7 @@ HRESULT Plugin::CollapseBar(int bar) {
 
 HRESULT Plugin::PrepareToMergeNodes(int kept, int removed) {
   if (kept != _selected.kept || removed != _selected.removed) return S_OK;
-  const ChartVertices chartVertices = settings.mergeEdgeBars ? FindChartVertices() : ChartVertices();
+  const ChartVertices chartVertices = FindChartVertices();
   // The bars of both nodes stay in the heap, under their old costs, until they are costed again.
   for (int frame = 0; frame < _graph->GetNbFrames(); ++frame) {
     _graph->SetPosition(kept, _positions[frame], frame);

@@ -183,9 +183,9 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
   enum Restriction { Refused = -1, AtKept = 0, AtRemoved = 1, OnBar = 2, Anywhere = 3 };
   /// So that the boundary keeps its shape.
   Restriction GetBoundaryRestriction(int kept, int removed, int bar) const;
-  /// So that cuts keep their shape, the data of all sheets at the nodes stay true, and texture coordinates
-  /// stay inside their charts if that is asked.
-  Restriction GetTextureRestriction(int kept, int removed, int bar) const;
+  /// So that the data of all sheets at the nodes stay true, texture coordinates stay inside their charts if
+  /// that is asked, and with `holdCuts` cuts keep their shape.
+  Restriction GetTextureRestriction(int kept, int removed, int bar, bool holdCuts = true) const;
   void SetTextureCoordinatesInsideCharts(bool flag) { _insideCharts = flag; }
 
  private:

@@ -326,24 +326,25 @@ Graph::Restriction Graph::GetBoundaryRestriction(int kept, int removed, int bar)
   return Restrict(IsBoundaryNode(kept), IsBoundaryNode(removed), OnBar);
 }
 
-Graph::Restriction Graph::GetTextureRestriction(int kept, int removed, int bar) const {
+Graph::Restriction Graph::GetTextureRestriction(int kept, int removed, int bar, bool holdCuts) const {
   if (GetNbDataLayers() == 0) return Anywhere;
   const auto hasSeveralFans = [this](int node) { return GetNextFan(node, GetFirstFan(node)) != 0; };
   const bool isStacked = hasSeveralFans(kept) || hasSeveralFans(removed);
   // The data of a sheet follow only along a bar of its own.
   const auto holdsOtherSheet = [&](int node) {
-    int nbOthers = 0;
-    for (int fan = GetFirstFan(node); fan; fan = GetNextFan(node, fan)) ++nbOthers;
-    for (const int other : BarsAt(*this, node)) nbOthers -= GetMate(other, node) == kept + removed - node;
-    return nbOthers > 0;
+    for (int fan = GetFirstFan(node); fan; fan = GetNextFan(node, fan)) {
+      int own = fan;
+      while (own && GetMate(own, node) != kept + removed - node)
+        if ((own = NextBarInFan(node, own)) == fan) own = 0;
+      if (!own) return true;
+    }
+    return false;
   };
-  const bool keptIsHeld = isStacked && holdsOtherSheet(kept),
-             removedIsHeld = isStacked && holdsOtherSheet(removed);
   // A node may slide along a cut that simply passes through it.
-  if (IsCutBar(bar))
-    return Restrict(keptIsHeld || CountCutBars(kept) != 2, removedIsHeld || CountCutBars(removed) != 2,
-                    OnBar);
+  const bool isCut = holdCuts && IsCutBar(bar);
+  const auto hasToStay = [&](int node) {
+    return (holdCuts && CountCutBars(node) != (isCut ? 2 : 0)) || (isStacked && holdsOtherSheet(node));
+  };
   const bool staysInside = _insideCharts && _layers.FindLayer(DataVector::TextureCoordinates);
-  return Restrict(keptIsHeld || CountCutBars(kept) > 0, removedIsHeld || CountCutBars(removed) > 0,
-                  staysInside || isStacked ? OnBar : Anywhere);
+  return Restrict(hasToStay(kept), hasToStay(removed), isCut || staysInside || isStacked ? OnBar : Anywhere);
 }
