@@ -12,11 +12,22 @@ class QORPolyFace2D;
 
 /// Makes the planar overlay of the bars of a polygon, for two operands at once.
 ///
+///     QORPolyPolygon2D polygon;
+///     QORPolyBooleanOper2D boolean(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating));
+///     boolean.Set(polygon);
+///     const QORMathPoint2D outline[] = {{0, 0}, {4, 0}, {4, 4}, {0, 4}};  // a hole runs clockwise
+///     QORPolyVertex2D* corners[4];
+///     QORPolyBar2D* bar;
+///     for (int i = 0; i < 4; ++i) boolean.AddVertex(0, outline[i], corners[i]);
+///     for (int i = 0; i < 4; ++i) boolean.AddBar(0, corners[i], corners[(i + 1) % 4], bar);
+///     boolean.Run(QORPolyBooleanOper2D::Union);  // when all outlines are in
+///
 /// Each bar has a multiplicity for each operand: the winding number on its left minus the one on its right. A
 /// counter-clockwise outline of multiplicity 1 therefore winds once around its inside; a bar of multiplicity
-/// 0 only cuts. `Run` splits bars where they cross or where a vertex lies on them, merges what coincides,
-/// tells each edit to the observers of the polygon, and finds the faces. Face 1 is the unbounded one, and a
-/// face is a hole when both its winding numbers are 0. A graph that is plane already is not edited.
+/// 0, such as one that was added to the polygon itself, only cuts. `Run` splits bars where they cross or
+/// where a vertex lies on them, merges what coincides, tells each edit to the observers of the polygon, and
+/// finds the faces. Face 1 is the unbounded one, and a face is a hole when both its winding numbers are 0. A
+/// graph that is plane already is not edited.
 class QOR_EXPORT QORPolyBooleanOper2D {
  public:
   enum BooleanOperation {

@@ -23,9 +23,10 @@ struct SweepMemory2D;
 /// faces, `QORPolyFaceLoopIter2D` over the contours of one, and `QORPolyLoopBarIter2D` along such a contour.
 ///
 /// Callers fill it vertex by vertex and bar by bar in any order and run an operator on it, which makes the
-/// graph plane and finds the faces. Elements belong to the polygon and stay at their address until they are
-/// removed; numbers count from 1 and are not given again before `Clear`. One thread edits a polygon at a
-/// time; different polygons share nothing.
+/// graph plane and finds the faces. **Bars that are added here enclose nothing**: outlines are added through
+/// `QORPolyBooleanOper2D`. Elements belong to the polygon and stay at their address until they are removed;
+/// numbers count from 1 and are not given again before `Clear`. One thread edits a polygon at a time;
+/// different polygons share nothing.
 class QOR_EXPORT QORPolyPolygon2D {
  public:
   /// Null when memory is short. The caller deletes it.
