@@ -2,11 +2,9 @@
 #include <vector>
 
 #include "MeshBody.h"
-#include "MeshSides.h"
 #include "Program.h"
 #include "QORIPolyCurveIterator.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
-#include "QORPolyBodyQueries.h"
 #include "QORPolyBodySimpleClashOper.h"
 #include "QORPolyInterfClashOper.h"
 
@@ -25,13 +23,6 @@ double GetLength(const QORIPolyCurve& curve) {
   double length = 0;
   for (std::size_t i = 1; i < points.size(); ++i) length += points[i].DistanceTo(points[i - 1]);
   return length;
-}
-
-zul::SharedPtr<QORPolyBody> MakePart(const Mesh& mesh) {
-  const auto body = MakePlainBody(mesh);
-  // It has an inside then, even where a triangle is missing.
-  if (IsNearlyClosed(mesh)) Check(Poly::SetSolidType(*body), "declaring a solid");
-  return body;
 }
 
 /// For bodies whose surfaces do not meet.

@@ -9,7 +9,6 @@
 #include "QORPolyBodyFPOffset.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyQueries.h"
-#include "QORPolyBodyRepair.h"
 
 namespace {
 
@@ -26,21 +25,9 @@ using Body = zul::SharedPtr<QORPolyBody>;
 /// Decimation and offset may each deviate by this share of the gap.
 constexpr double Accuracy = 0.1;
 
-Body Repair(const Mesh& scan, double accuracy) {
-  const Body body = MakeSheet(scan);
-  QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
-  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
-  options.SetVolumeExtraction(options.ExternalHull);
-  options.SetCanHaveShellInResult(false);
-  options.SetWithPartitionning(false);
-  QORPolyBody* solid = nullptr;
-  // Without gaps, no tolerance is needed.
-  for (const double gap : {0.0, accuracy}) {
-    options.SetContactTolerance(gap);
-    QORPolyBodyRepair repair(options);
-    if (SUCCEEDED(repair.Run(*body, nullptr, nullptr)) && SUCCEEDED(repair.GetResult(solid)))
-      return Body::Attach(solid);
-  }
+Body MakeSolidOfScan(const Mesh& scan, double accuracy) {
+  for (const double gap : {0.0, accuracy})  // without gaps, no tolerance is needed
+    if (const Body solid = Repair(scan, gap)) return solid;
   throw std::runtime_error("repairing gave no solid");
 }
 
@@ -92,7 +79,7 @@ void Run(Arguments& arguments) {
   const Mesh scan = ReadMesh(arguments[0]);
 
   Stopwatch watch;
-  const Body part = watch.Time([&] { return Repair(scan, Accuracy * gap); });
+  const Body part = watch.Time([&] { return MakeSolidOfScan(scan, Accuracy * gap); });
   const Body light = watch.Time([&] { return Decimate(*part, Accuracy * gap); });
   Body grown, cradle;
   double clearance = 0;

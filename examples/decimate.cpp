@@ -10,7 +10,6 @@
 #include "Program.h"
 #include "QORPolyBodyDistance.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
-#include "QORPolyBodyStitcher.h"
 
 namespace {
 
@@ -56,14 +55,6 @@ double GetDistance(QORPolyBody& a, QORPolyBody& b, double spacing) {
   return most;
 }
 
-Mesh Stitch(const Mesh& mesh, double tolerance) {
-  QORPolyBodyStitcher stitcher;
-  stitcher.SetStitchingTolerance(tolerance);
-  Check(stitcher.AddPolyBody(*MakeSheet(mesh)), "reading the mesh");
-  const auto sewn = stitcher.Run();
-  return sewn ? GetMesh(*sewn) : mesh;
-}
-
 void Run(Arguments& arguments) {
   const std::optional<std::string> deviation = arguments.TakeOption("--deviation");
   arguments.Expect(deviation ? 2 : 3, 3);
@@ -78,7 +69,8 @@ void Run(Arguments& arguments) {
   const Mesh result = watch.Time([&] {
     JoinEqualPoints(mesh);
     // Cracks that rounding has left would open, and triangles that face the wrong way hold their neighbours.
-    if (!IsClosed(mesh)) mesh = Stitch(mesh, 2 * GetRounding(mesh));
+    if (!IsClosed(mesh))
+      if (Mesh sewn = Sew(mesh, 2 * GetRounding(mesh)); !sewn.triangles.empty()) mesh = std::move(sewn);
     const auto body = MakeSheet(mesh);  // without edges, which would hold a collapse back
     if (deviation) return GetMesh(*Decimate(*body, share, ToNumber(*deviation)));
     // The builder's own limit is a strict one, as it adds up the distances to all planes of the surface. So

@@ -1,4 +1,5 @@
 #include <cstdio>
+#include <stdexcept>
 
 #include "MeshBody.h"
 #include "MeshSides.h"
@@ -30,6 +31,7 @@ int CountHoles(const QORIPolyMesh& mesh) {
 void Run(Arguments& arguments) {
   arguments.Expect(2, 2);
   Mesh mesh = ReadMesh(arguments[0]);
+  if (mesh.triangles.empty()) throw std::runtime_error("the mesh has no triangles");
   JoinEqualPoints(mesh);
   const auto surface = ToPolyMesh(mesh);
   const int nbHoles = CountHoles(*surface);

@@ -6,8 +6,6 @@
 
 #include "MeshBody.h"
 #include "Program.h"
-#include "QORPolyBodyRepair.h"
-#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -18,26 +16,6 @@ length in the unit of the file, at least 0: gaps up to it are closed, and 0 clos
 
 Then holes get lids, crossings are resolved and inner walls go; cavities stay. If that gives no
 closed solid because of wider gaps, the program fails and names a tolerance that closes them.)";
-
-using Body = zul::SharedPtr<QORPolyBody>;
-
-/// `isComplete` gets whether the solid lacks nothing of the mesh. Null if there is none.
-Body Repair(const Mesh& mesh, double tolerance, bool& isComplete) {
-  const QORTolerance scale = GetTolerance({&mesh, 1});
-  QORPolyBodyRepair::Options<0> options(scale);
-  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
-  options.SetVolumeExtraction(options.ExternalHull);
-  options.SetCanHaveShellInResult(false);
-  options.SetWithPartitionning(false);
-  options.SetContactTolerance(tolerance);
-
-  QORPolyBodyRepair repair(options);
-  const HRESULT code = repair.Run(*MakeSheet(mesh), nullptr, nullptr);
-  if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
-  QORPolyBody* solid = nullptr;
-  isComplete = code == S_OK;
-  return SUCCEEDED(repair.GetResult(solid)) ? Body::Attach(solid) : Body();
-}
 
 /// To two digits, as a user types it.
 double Round(double width) {
@@ -51,7 +29,7 @@ double Round(double width) {
 [[noreturn]] void Refuse(const Mesh& mesh, double tolerance) {
   const auto closes = [&mesh](double width) {
     bool isComplete = false;
-    return Repair(mesh, width, isComplete) && isComplete;
+    return Repair(mesh, width, &isComplete) && isComplete;
   };
   const double size = GetSize(mesh);
   double tooNarrow = std::max(tolerance, 1e-4 * size);
@@ -82,7 +60,7 @@ void Run(Arguments& arguments) {
 
   Stopwatch watch;
   bool isComplete = false;
-  const Body solid = watch.Time([&] { return Repair(mesh, tolerance, isComplete); });
+  const auto solid = watch.Time([&] { return Repair(mesh, tolerance, &isComplete); });
   if (!solid) Refuse(mesh, tolerance);
   const Mesh result = GetMesh(*solid);
   WriteMesh(arguments[1], result);

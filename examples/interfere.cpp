@@ -3,13 +3,10 @@
 #include <vector>
 
 #include "MeshBody.h"
-#include "MeshSides.h"
 #include "PolyForEachRange.h"
 #include "Program.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
-#include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyNativeAttributes.h"
-#include "QORPolyBodyQueries.h"
 #include "QORPolyInterfClashContactClearanceOper.h"
 
 namespace {
@@ -21,16 +18,11 @@ each other. With --depth it also says how far one of two clashing parts has to m
 part that lies inside the material of another one clashes with it. What is no deeper than the
 rounding of the files only touches. Each file, OBJ or OFF, is one part; they are numbered from 1.)";
 
-/// Only triangles matter here, and the mesh may be open or cross itself. Each face stands for a piece that
-/// may lie inside another part by itself.
+/// The mesh may be open or cross itself.
 zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
-  const auto body =
-      QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Discontinuities).Run(*ToPolyMesh(mesh));
-  if (!body) throw std::runtime_error(mesh.fileName + " has no triangles");
+  const auto body = MakePart(mesh);
   // Parts that only touch would cross by the rounding of their files.
   body->GetAttributes()->sag = GetRounding(mesh);
-  // It has an inside then, even where a triangle is missing.
-  if (IsNearlyClosed(mesh)) Check(Poly::SetSolidType(*body), "declaring a solid");
   return QORPolyBodyBVHTreeBuilder().Run(body.get());
 }
 

@@ -7,7 +7,6 @@
 #include "PolyDisjointSets.h"
 #include "Program.h"
 #include "QORPolyBodyFPOffset.h"
-#include "QORPolyBodyStitcher.h"
 #include "QORPolyMeshBorderLoops.h"
 
 namespace {
@@ -44,12 +43,8 @@ bool IsOpening(const Mesh& mesh, const QORRawCollint& loop) {
 bool IsOpenSurface(Mesh mesh) {
   constexpr double WidestCrack = 1e-3;  // of the size
   JoinEqualPoints(mesh);
-  QORPolyBodyStitcher stitcher;
-  stitcher.SetStitchingTolerance(WidestCrack * GetSize(mesh));
-  Check(stitcher.AddPolyBody(*MakeSheet(mesh)), "reading the mesh");
-  const auto sewn = stitcher.Run();
-  if (!sewn) return false;
-  mesh = GetMesh(*sewn);
+  mesh = Sew(mesh, WidestCrack * GetSize(mesh));
+  if (mesh.triangles.empty()) return false;
   JoinEqualPoints(mesh);
 
   Poly::DisjointSets pieces(static_cast<int>(mesh.points.size()));

@@ -238,3 +238,6 @@ set_tests_properties(example_cradle_bored PROPERTIES PASS_REGULAR_EXPRESSION "cl
 # A box whose sides lie a little apart: 13 x 13 x 6.5 mm without a hollow of 11 x 11 x 5.5.
 add_test(NAME example_cradle_sides COMMAND example_cradle ${data}/sides.obj ${PROJECT_BINARY_DIR}/sides_cradle.obj 0.5)
 set_tests_properties(example_cradle_sides PROPERTIES PASS_REGULAR_EXPRESSION "the cradle has 433\\.[0-9]* mm3")
+# In metres, too, the spike of the part counts: without it, the cradle would have 433 mm3.
+add_test(NAME example_cradle_metres COMMAND example_cradle ${data}/spike.obj ${PROJECT_BINARY_DIR}/spike_cradle.obj 0.0005)
+set_tests_properties(example_cradle_metres PROPERTIES PASS_REGULAR_EXPRESSION "the cradle has 4\\.80[0-9]*e-07")

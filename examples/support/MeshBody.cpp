@@ -11,8 +11,11 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyBodyRepair.h"
+#include "QORPolyBodyStitcher.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyExactBoolean3D.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -86,6 +89,12 @@ zul::SharedPtr<QORPolyBody> MakePlainBody(const Mesh& mesh) {
   return MakeBody(mesh, QORPolyBodyFromMeshBuilder::Discontinuities, nullptr);
 }
 
+zul::SharedPtr<QORPolyBody> MakePart(const Mesh& mesh) {
+  const auto body = MakePlainBody(mesh);
+  if (IsNearlyClosed(mesh)) Check(Poly::SetSolidType(*body), "declaring a solid");
+  return body;
+}
+
 zul::SharedPtr<QORPolyBody> MakeSolid(const Mesh& mesh) {
   const auto body = MakeBody(mesh);
   if (QORPolyIsSolidBody(*body) == S_OK) return body;
@@ -101,6 +110,31 @@ zul::SharedPtr<QORPolyBody> MakeBlock(const QORMathPoint& low, const QORMathPoin
        {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}})
     block.triangles.insert(block.triangles.end(), {{a, b, c}, {a, c, d}});
   return MakeBody(block);
+}
+
+zul::SharedPtr<QORPolyBody> Repair(const Mesh& mesh, double tolerance, bool* isComplete) {
+  const QORTolerance scale = GetTolerance({&mesh, 1});
+  QORPolyBodyRepair::Options<0> options(scale);
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  options.SetVolumeExtraction(options.ExternalHull);
+  options.SetCanHaveShellInResult(false);
+  options.SetWithPartitionning(false);
+  options.SetContactTolerance(tolerance);
+
+  QORPolyBodyRepair repair(options);
+  const HRESULT code = repair.Run(*MakeSheet(mesh), nullptr, nullptr);
+  if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
+  if (isComplete) *isComplete = code == S_OK;
+  QORPolyBody* solid = nullptr;
+  return SUCCEEDED(repair.GetResult(solid)) ? zul::SharedPtr<QORPolyBody>::Attach(solid) : nullptr;
+}
+
+Mesh Sew(const Mesh& mesh, double tolerance) {
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(tolerance);
+  Check(stitcher.AddPolyBody(*MakeSheet(mesh)), "reading the mesh");
+  const auto sewn = stitcher.Run();
+  return sewn ? GetMesh(*sewn) : Mesh();
 }
 
 Mesh Unite(const Mesh& given) {

@@ -25,10 +25,21 @@ Mesh GetMesh(const QORIPolyMesh& mesh);
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms = nullptr);
 /// The same for what does not depend on the faces: it looks for no forms, which takes longer than all else.
 zul::SharedPtr<QORPolyBody> MakePlainBody(const Mesh& mesh);
+/// The same for a part that may lack a few triangles: it has an inside nevertheless.
+zul::SharedPtr<QORPolyBody> MakePart(const Mesh& mesh);
 /// As `MakeBody`, for a mesh that has to be closed: throws std::runtime_error when it is not.
 zul::SharedPtr<QORPolyBody> MakeSolid(const Mesh& mesh);
 /// A solid with six faces.
 zul::SharedPtr<QORPolyBody> MakeBlock(const QORMathPoint& low, const QORMathPoint& high);
+
+/// A closed solid of a mesh with holes, crossings, turned triangles, and gaps up to a tolerance. `isComplete`
+/// gets whether it lacks nothing of the mesh. Null if there is none. Throws std::runtime_error where
+/// triangles cross each other too often.
+zul::SharedPtr<QORPolyBody> Repair(const Mesh& mesh, double tolerance, bool* isComplete = nullptr);
+
+/// Sews together the borders that lie within the tolerance of each other, and turns the pieces to agree.
+/// Empty if they cannot be sewn.
+Mesh Sew(const Mesh& mesh, double tolerance);
 
 /// Makes one of solids that touch or overlap. A mesh that is open or encloses nothing stays as it is.
 Mesh Unite(const Mesh& mesh);
