@@ -28,7 +28,6 @@ Each line of the output is a placement that is free: the three rows of its 3 x 4
 
 /// Gives the box of the mesh.
 QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
-  if (mesh.triangles.empty()) throw std::runtime_error(mesh.fileName + " has no triangles");
   const auto body = MakeSheet(mesh);               // a clash needs triangles only
   body->GetAttributes()->sag = GetRounding(mesh);  // what only touches would cross by that
   Check(set.AddPolyBody(1, *body), "building a tree");

@@ -137,7 +137,6 @@ void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
   const double height = arguments.Number(1);
   Mesh mesh = ReadMesh(arguments[0]);
-  if (mesh.triangles.empty()) throw std::runtime_error("the mesh has no triangles");
   JoinEqualPoints(mesh);
   const double size = GetSize(mesh), largestMiss = 0.001 * size;
   QORZULOutput::SetOut(nullptr);  // the optimizer tells of its stages

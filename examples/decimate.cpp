@@ -63,7 +63,6 @@ void Run(Arguments& arguments) {
     throw std::runtime_error("the share has to be above 0 and at most 1");
   if (deviation && ToNumber(*deviation) <= 0) throw std::runtime_error("the deviation has to be above 0");
   Mesh mesh = ReadMesh(arguments[0]);
-  if (mesh.triangles.empty()) throw std::runtime_error("the mesh has no triangles");
 
   Stopwatch watch;
   const Mesh result = watch.Time([&] {

@@ -31,7 +31,7 @@ int CountHoles(const QORIPolyMesh& mesh) {
 void Run(Arguments& arguments) {
   arguments.Expect(2, 2);
   Mesh mesh = ReadMesh(arguments[0]);
-  if (mesh.triangles.empty()) throw std::runtime_error("the mesh has no triangles");
+  if (mesh.triangles.empty()) throw std::runtime_error(mesh.fileName + " has no triangles");
   JoinEqualPoints(mesh);
   const auto surface = ToPolyMesh(mesh);
   const int nbHoles = CountHoles(*surface);

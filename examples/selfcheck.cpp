@@ -1,5 +1,4 @@
 #include <cstdio>
-#include <stdexcept>
 #include <string>
 
 #include "MeshBody.h"
@@ -16,7 +15,6 @@ Tells whether the triangles of mesh files meet each other where they are not joi
 /// The body is one face with the triangles as they are: a builder that looks for faces also joins points that
 /// are equal in single precision only, and such a shift can make thin triangles cross.
 void FindCrossings(const char* fileName, const Mesh& mesh) {
-  if (mesh.triangles.empty()) throw std::runtime_error(std::string(fileName) + " has no triangles");
   const auto body = MakeSheet(mesh);
   QORPolyBodySelfIntersector check(*body);
   check.ComputeCurves();

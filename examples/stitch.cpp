@@ -19,7 +19,6 @@ void Run(Arguments& arguments) {
   const double tolerance = arguments.Number(2);
   if (tolerance < 0) throw std::runtime_error("the tolerance must not be below 0");
   Mesh mesh = ReadMesh(arguments[0]);
-  if (mesh.triangles.empty()) throw std::runtime_error("the mesh has no triangles");
 
   Stopwatch watch;
   JoinEqualPoints(mesh);

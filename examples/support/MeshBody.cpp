@@ -23,10 +23,14 @@ void CheckMesh(HRESULT code, const std::string& fileName = {}) {
   if (FAILED(code)) throw std::runtime_error((fileName.empty() ? "the mesh" : fileName) + " is refused");
 }
 
-zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyFromMeshBuilder::Mode mode,
-                                     QORPolyBodyGeometryLayer* forms) {
+void CheckHasTriangles(const Mesh& mesh) {
   if (mesh.triangles.empty())
     throw std::runtime_error((mesh.fileName.empty() ? "the mesh" : mesh.fileName) + " has no triangles");
+}
+
+zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyFromMeshBuilder::Mode mode,
+                                     QORPolyBodyGeometryLayer* forms) {
+  CheckHasTriangles(mesh);
   zul::SharedPtr<QORPolyBody> body;
   const HRESULT result = QORPolyBodyFromMeshBuilder(mode).Run(*ToPolyMesh(mesh), body, forms);
   CheckMesh(result, mesh.fileName);
@@ -58,6 +62,7 @@ zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh) {
 }
 
 zul::SharedPtr<QORPolyBody> MakeSheet(const Mesh& mesh) {
+  CheckHasTriangles(mesh);
   const auto body = QORPolyBody::NewNative();
   body->MakeFace(ToPolyMesh(mesh).get());
   return body;

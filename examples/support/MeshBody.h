@@ -12,7 +12,7 @@ class QORPolyBodyGeometryLayer;
 /// The same points and triangles as a mesh of the library. Throws std::runtime_error when it refuses one.
 zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh);
 
-/// A body with one face that holds the triangles as they are.
+/// A body with one face that holds the triangles as they are. Throws std::runtime_error when there are none.
 zul::SharedPtr<QORPolyBody> MakeSheet(const Mesh& mesh);
 
 /// The triangles of a mesh of the library, and the points that they use.

@@ -41,7 +41,7 @@ void JoinEqualPoints(Mesh& mesh) {
 }
 
 bool IsClosed(const Mesh& mesh) {
-  return QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*MakeSheet(mesh)) == S_OK;
+  return mesh.triangles.empty() || QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*MakeSheet(mesh)) == S_OK;
 }
 
 std::size_t CountFreeSides(const Mesh& mesh) { return GetFreeSides(mesh).size(); }
