@@ -69,7 +69,7 @@ class QORPolyBodyBooleanImpl {
   HRESULT Stop();
   /// The share of the caller's callback that the last attempt gets: seven tenths of what is left.
   zul::SharedPtr<QORProgressCallback> GetProgressOfAttempt() const;
-  bool IsPartingSheet(const QORPolyBodyOperandInfo& operand) const;
+  bool IsPartingSheet(std::size_t operand) const;
   /// Returns true if no operand has anything that only an overlay carries into a result.
   bool CanDoWithoutOverlay() const;
   HRESULT Cut();

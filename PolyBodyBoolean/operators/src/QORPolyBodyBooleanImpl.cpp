@@ -6,7 +6,6 @@
 #include <set>
 #include <utility>
 
-#include "JoinedMesh.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayDebugLine.h"
@@ -20,6 +19,7 @@
 #include "QORPolyBodyBooleanObserver.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyGriddedBoolean.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
@@ -49,13 +49,6 @@ using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
 MeshPtr JoinFaces(const QORPolyBody& body, const QORMathTransformation* transformation) {
   const MeshPtr mesh = MeshPtr::Attach(QORPolyMeshImpl::New());
   return SUCCEEDED(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation)) ? mesh : nullptr;
-}
-
-bool IsClosed(const QORPolyBody& body) {
-  Poly::Bodies::JoinedMesh joined;
-  if (FAILED(joined.Build(body))) return false;
-  joined.JoinByPosition(/*onlyOpen=*/true);
-  return joined.IsBalanced();
 }
 
 /// Returns true if the body has cells of this kind alone, of which nothing is lost where only their triangles
@@ -212,8 +205,8 @@ HRESULT QORPolyBodyBooleanImpl::Make(Attempt attempt, QORPolyBodyBooleanObserver
   return Cut();
 }
 
-bool QORPolyBodyBooleanImpl::IsPartingSheet(const QORPolyBodyOperandInfo& operand) const {
-  return _reports.back().attempt.isSplit && &operand == &_operands[1] && IsSheet(*operand.body);
+bool QORPolyBodyBooleanImpl::IsPartingSheet(std::size_t operand) const {
+  return _reports.back().attempt.isSplit && operand == 1 && IsSheet(*_operands[operand].body);
 }
 
 bool QORPolyBodyBooleanImpl::CanDoWithoutOverlay() const {
@@ -221,13 +214,16 @@ bool QORPolyBodyBooleanImpl::CanDoWithoutOverlay() const {
       _reports.front().rounding < QORMathInfinite * QORGetDefaultTolerance().GetRelativeFactor();
   std::set<int> tags;
   for (const QORPolyBodyOperandInfo& operand : _operands) tags.insert(operand.tag);
-  return isInReach && tags.size() == _operands.size() &&
-         std::ranges::all_of(_operands, [&](const QORPolyBodyOperandInfo& operand) {
-           return (_options.AcceptNonManifoldElement() || Poly::IsValid(*operand.body) == S_OK) &&
-                  (IsPartingSheet(operand)
-                       ? IsPlain(*operand.body, QORPolyOverlayOperand::FreeFaces)
-                       : IsPlain(*operand.body, QORPolyOverlayOperand::Solids) && IsClosed(*operand.body));
-         });
+  if (!isInReach || tags.size() != _operands.size()) return false;
+  for (std::size_t i = 0; i < _operands.size(); ++i) {
+    const QORPolyBody& body = *_operands[i].body;
+    if (!_options.AcceptNonManifoldElement() && Poly::IsValid(body) != S_OK) return false;
+    if (IsPartingSheet(i) ? !IsPlain(body, QORPolyOverlayOperand::FreeFaces)
+                          : !IsPlain(body, QORPolyOverlayOperand::Solids) ||
+                                QORPolyBodyIsGeometricallyClosed::IsBodyClosed(body) != S_OK)
+      return false;
+  }
+  return true;
 }
 
 HRESULT QORPolyBodyBooleanImpl::Cut() {
@@ -349,7 +345,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildWithoutOverlay(QORPolyBody*& result, QORPol
   boolean.ReplaceOverlay(
       attempt.isCombine || _options.IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid),
       attempt.isBeforeExactPoints);
-  boolean.SetSecondIsSheet(IsPartingSheet(_operands[1]));
+  boolean.SetSecondIsSheet(IsPartingSheet(1));
   boolean.SetProgressCallback(GetProgressOfAttempt().get());
   std::optional<Poly::ThreadLimit> limit;
   if (_options.DoDisableMultithreading()) limit.emplace(1);

@@ -292,14 +292,13 @@ void QORPolyOverlayBodyBuilder::UpdateDimensions() {
 
 bool QORPolyOverlayBodyBuilder::HasNewGap() const {
   // A triangle that looks the other way than its neighbours leaves a gap, too, although they hang together.
-  const auto isClosed = [](const QORPolyBody& body) {
+  const auto hasGap = [](const QORPolyBody& body) {
     Poly::Bodies::JoinedMesh joined;
-    return SUCCEEDED(joined.Build(body)) && joined.IsBalanced();
+    return FAILED(joined.Build(body)) || !joined.IsBalanced();
   };
-  const auto& operands = _assembly.overlay.GetOperands();
-  return _assembly.body && !isClosed(*_assembly.body) &&
-         std::all_of(operands.begin(), operands.end(), [&](const QORPolyOverlayOperand* operand) {
-           return operand->body && isClosed(*operand->body);
+  return _assembly.body && hasGap(*_assembly.body) &&
+         std::ranges::none_of(_assembly.overlay.GetOperands(), [&](const QORPolyOverlayOperand* operand) {
+           return !operand->body || hasGap(*operand->body);
          });
 }
 

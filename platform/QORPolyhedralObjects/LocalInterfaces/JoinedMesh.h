@@ -17,8 +17,8 @@ class JoinedMesh {
   /// Points that faces share at edges and vertices of the body are one. Without `byCells` nothing is
   /// joined: every vertex of a mesh is a point at its own position. E_FAIL when a face has no mesh.
   HRESULT Build(const QORPolyBody& body, bool byCells = true);
-  /// Makes points with equal coordinates one; if told so, only those at which the mesh is open.
-  void JoinByPosition(bool onlyOpen);
+  /// Makes points with equal coordinates one where the mesh is open at them.
+  void JoinByPosition();
 
   /// Each bar has an even number of triangles.
   bool IsEven() const;

@@ -122,19 +122,22 @@ std::span<JoinedMesh::Triangle> JoinedMesh::AddTriangles(const QORIPolyMesh& mes
 
 std::vector<bool> JoinedMesh::FindOpenPoints() const {
   // Around a point inside a closed mesh every neighbour is once the next corner of a triangle and once the
-  // one before. Sums of scrambled numbers show where that is not so, without any list of bars.
+  // one before. Sums of scrambled numbers show where that is not so, without any list of bars. Walls count by
+  // themselves, since none of them closes the surface.
   std::vector<std::uint64_t> sums(points.size());
-  for (const Triangle& triangle : triangles)
+  for (const Triangle& triangle : triangles) {
+    const std::uint64_t factor = triangle.isWall ? Scramble(1) : 1;
     for (int i = 0; i < 3; ++i)
       sums[triangle.corners[i] - 1] +=
-          Scramble(triangle.corners[(i + 1) % 3]) - Scramble(triangle.corners[(i + 2) % 3]);
+          factor * (Scramble(triangle.corners[(i + 1) % 3]) - Scramble(triangle.corners[(i + 2) % 3]));
+  }
   std::vector<bool> open(points.size());
   for (std::size_t i = 0; i < sums.size(); ++i) open[i] = sums[i] != 0;
   return open;
 }
 
-void JoinedMesh::JoinByPosition(bool onlyOpen) {
-  const std::vector<bool> open = onlyOpen ? FindOpenPoints() : std::vector<bool>(points.size(), true);
+void JoinedMesh::JoinByPosition() {
+  const std::vector<bool> open = FindOpenPoints();
   std::vector<int> order;
   for (std::size_t i = 0; i < points.size(); ++i)
     if (open[i]) order.push_back(static_cast<int>(i));

@@ -8,6 +8,6 @@ HRESULT QORPolyBodyIsGeometricallyClosed::IsBodyClosed(const QORPolyBody& body) 
   JoinedMesh joined;
   const HRESULT result = joined.Build(body, false);
   if (FAILED(result)) return result;
-  joined.JoinByPosition(false);
+  joined.JoinByPosition();
   return joined.IsBalanced() ? S_OK : S_FALSE;
 }

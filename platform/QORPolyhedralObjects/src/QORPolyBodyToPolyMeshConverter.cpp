@@ -42,7 +42,7 @@ HRESULT QORPolyBodyToPolyMeshConverter::Run(const QORPolyBody& body, QORIPolyMes
                                             const QORMathTransformation* transformation) {
   JoinedMesh joined;
   if (const HRESULT result = joined.Build(body); FAILED(result)) return result;
-  joined.JoinByPosition(true);
+  joined.JoinByPosition();
 
   std::vector<int> vertices;
   vertices.reserve(joined.points.size());

@@ -486,6 +486,25 @@ TEST(BooleanOperator, TrianglesThatAreGivenAHundredTimesCountAsOne) {
   }
 }
 
+/// Their cells say that such faces meet, but between their triangles there is a crack.
+TEST(BooleanOperator, FacesMayMissEachOtherAtACorner) {
+  Random random(5);
+  const QORMathTransformation motion = RandomMotion(random);
+  const Soup box = Box({0, 0, 0}, {1, 2, 3});
+  const BodyPtr tool = MakeSolid(Moved(Box({0.5, 0.5, 0.5}, {2, 3, 4}), motion));
+  for (const double gap : {1e-9, 1e-6}) {
+    const BodyPtr body = MakeBody(Moved(box, motion), SidesOfBox(box), true);
+    QORIPolyMesh& side = *body->GetFace(1)->GetMesh();
+    QORMathPoint corner;
+    side.GetVertexPosition(2, corner);
+    side.SetVertexPosition(2, corner + QORMathVector(gap, 0, 0));
+    BooleanRun run(Road::Operator, *body, *tool);
+    for (const auto& [operation, volume] :
+         {std::pair(Union, 17.25), {Intersection, 1.875}, {Subtraction, 4.125}})
+      EXPECT_NEAR(Volume(ToSoup(*run(operation))), volume, 10 * gap) << gap;
+  }
+}
+
 /// Rounding may part solids that touch when they are turned. What is known of them then does not hold without
 /// the turn.
 TEST(BooleanOperator, SolidsThatTouchMayBeTurnedBeforeABoolean) {

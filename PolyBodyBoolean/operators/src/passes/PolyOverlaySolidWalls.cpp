@@ -140,7 +140,7 @@ bool IsTurnedOutwards(const QORPolyOverlayFace* face, int triangle) {
 }
 
 /// Returns true if the triangle stands for both sides of the solid, or if the solid is inside out beside it.
-bool IsClosed(QORPolyOverlayFace* face, int triangle, const QORPolyOverlayOperand* solid) {
+bool HaveSidesMet(QORPolyOverlayFace* face, int triangle, const QORPolyOverlayOperand* solid) {
   if (solid->dimensions != QORPolyOverlayOperand::Solids) return false;
   if (GetTriangleFirstWN(face, triangle, solid->index) == 0)
     return HasOperandInFiliation(face, triangle, solid->index);
@@ -208,14 +208,15 @@ struct Places {
 void Places::Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle,
                  double leastWidth) {
   const auto& operands = overlay.GetOperands();
-  const auto nbClosed = std::count_if(operands.begin(), operands.end(),
-                                      [&](const auto* operand) { return IsClosed(face, triangle, operand); });
+  const auto nbClosed = std::count_if(operands.begin(), operands.end(), [&](const auto* operand) {
+    return HaveSidesMet(face, triangle, operand);
+  });
   const bool isShared = nbClosed == 0 && IsShared(face, triangle, operands);
   if (nbClosed == 0 && !isShared) return;
   const Shape shape(face, triangle);
   if (!shape.IsWiderThan(leastWidth)) return;
   for (const QORPolyOverlayOperand* operand : operands)
-    if (IsClosed(face, triangle, operand))
+    if (HaveSidesMet(face, triangle, operand))
       closed.push_back({shape.GetMiddle(), operand->index, nbClosed > 1});
   if (isShared)
     AddShared(shape, {GetTriangleFirstWN(face, triangle, 0) > 0, GetTriangleFirstWN(face, triangle, 1) > 0},

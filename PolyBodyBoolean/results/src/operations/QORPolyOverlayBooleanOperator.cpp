@@ -32,7 +32,7 @@ HRESULT QORPolyOverlayBooleanOperator::Run(QORPolyBodyOverlay& overlay,
 namespace {
 
 /// What numbers without a contradiction choose of solids has no border, but walls inside it may have one.
-bool MustBeClosed(const QORPolyBodyOverlay& overlay) {
+bool MustHaveNoBorder(const QORPolyBodyOverlay& overlay) {
   const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
   return !options.DoKeepAllInnerSurfaces() && !options.DoKeepDividingInnerSurfaces() &&
          std::ranges::all_of(overlay.GetOperands(), [](const QORPolyOverlayOperand* operand) {
@@ -42,7 +42,7 @@ bool MustBeClosed(const QORPolyBodyOverlay& overlay) {
 
 /// The result is there already, and would be lost if this look at it ended early. So nobody is asked whether
 /// it may go on, and without memory there is no look.
-bool IsClosed(const QORPolyBody& result) {
+bool HasNoBorder(const QORPolyBody& result) {
   const Poly::StopQuestion nobody(nullptr);
   try {
     return QORPolyBodyIsClosed::IsBodyClosed(result) == S_OK;
@@ -81,6 +81,6 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   builder.SetRefuseRoundedCrossings(_refusesRoundedCrossings);
   builder.SetPlainBars(propagator.TakePlainBars());
   const HRESULT code = builder.Run(overlay, transformation, _observer, result);
-  QOR_ASSERT(FAILED(code) || !result || !MustBeClosed(overlay) || IsClosed(*result));
+  QOR_ASSERT(FAILED(code) || !result || !MustHaveNoBorder(overlay) || HasNoBorder(*result));
   return code;
 }
