@@ -310,17 +310,23 @@ TEST(JoinDecimate, EachSideOfASeamKeepsToItsChart) {
   std::vector<int> halves;
   for (std::size_t t = 0; t < sheet.triangles.size(); ++t)
     halves.push_back(sheet.Corner(t, 0).y + sheet.Corner(t, 1).y + sheet.Corner(t, 2).y > 3);
+  const test::Soup cube = test::ToSoup(*test::FineCube(6));
+  test::Soup neighbour = cube;
+  for (QORMathPoint& p : neighbour.points) p.x += 1;
+  std::vector<int> sides;
+  for (int side = 0; side < 12; ++side) sides.resize(sides.size() + 72, side);
+  const Texture oneForEachFace = [](int face, const QORMathPoint& p) {
+    return QORMathPoint2D(p.x + 0.3 * p.z + 4 * face, p.y - 0.2 * p.z);
+  };
   const struct {
     const char* name;
     Body body;
     Texture texture;
     double tolerance;
   } cases[] = {
-      {"a seam along each edge", test::FineCube(12),
-       [](int face, const QORMathPoint& p) {
-         return QORMathPoint2D(p.x + 0.3 * p.z + 2 * face, p.y - 0.2 * p.z);
-       },
-       1e-6},
+      {"a seam along each edge", test::FineCube(12), oneForEachFace, 1e-6},
+      {"seams on each other", test::MakeBody(test::Welded(test::Together({cube, neighbour})), sides),
+       oneForEachFace, 1e-6},
       {"one chart across all edges", test::FineCube(12),
        [](int, const QORMathPoint& p) { return QORMathPoint2D(p.x + 0.3 * p.z, p.y - 0.2 * p.z); }, 1e-6},
       {"a seam that ends in the middle of the sheet", test::MakeBody(sheet, halves),

@@ -112,16 +112,27 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
 /// keep to its own: a node moves along seams only, and stays where they end or meet.
 Graph::Restriction Plugin::GetSeamRestriction(const Collapse& collapse) const {
   if (!_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates)) return Graph::Anywhere;
-  Graph::Restriction restriction = JoinRestrictions(
-      TakesSolvedData(collapse) ? Graph::Anywhere : Graph::OnBar,
-      _graph->GetTextureRestriction(collapse.kept, collapse.removed, collapse.bar, false));
+  Graph::Restriction restriction =
+      JoinRestrictions(TakesSolvedData(collapse) ? Graph::Anywhere : Graph::OnBar,
+                       _graph->GetTextureRestriction(collapse.kept, collapse.removed, collapse.bar, false));
   if (settings.allowVertexMerge) return restriction;
 
-  const bool isSeam = IsSeamBar(collapse.bar);
+  // Seams of several sheets may lie on each other, so each sheet is asked by itself.
   const auto hasToStay = [&](int node) {
-    int nbSeams = 0;
-    for (const int bar : BarsAt(*_graph, node)) nbSeams += IsSeamBar(bar);
-    return isSeam ? nbSeams != 2 || !IsSeamCorner(node, collapse.bar) : nbSeams > 0;
+    for (int fan = _graph->GetFirstFan(node); fan; fan = _graph->GetNextFan(node, fan)) {
+      int bar = fan, nbSeams = 0;
+      bool isAlongSeam = false;
+      do {
+        if (IsSeamBar(bar)) {
+          ++nbSeams;
+          isAlongSeam |= _graph->GetMate(bar, node) == collapse.kept + collapse.removed - node &&
+                         IsSeamCorner(node, bar);
+        }
+        bar = _graph->NextBarInFan(node, bar);
+      } while (bar && bar != fan);
+      if (nbSeams > 0 && (!bar || nbSeams != 2 || !isAlongSeam)) return true;
+    }
+    return false;
   };
   if (hasToStay(collapse.kept)) restriction = JoinRestrictions(restriction, Graph::AtKept);
   if (hasToStay(collapse.removed)) restriction = JoinRestrictions(restriction, Graph::AtRemoved);
