@@ -169,6 +169,28 @@ std::vector<BodyPtr> FlushBoxesOfAFile(int seed) {
   return boxes;
 }
 
+/// Boxes on a grid, each turned by itself, by a hundredth at most and mostly by next to nothing.
+std::vector<BodyPtr> NearlyFlushBoxes(int seed, std::size_t count) {
+  Random random(seed);
+  const QORMathTransformation motion = RandomMotion(random);
+  std::vector<BodyPtr> boxes;
+  while (boxes.size() < count) {
+    QORMathPoint low, high;
+    for (const int axis : {0, 1, 2}) {
+      low[axis] = UniformInt(random, 0, 3);
+      high[axis] = low[axis] + UniformInt(random, 1, 3);
+    }
+    const Soup box = Box(low, high);
+    const double angle = std::pow(10.0, UniformInt(random, -16, -2));
+    const QORMathVector turn{Uniform(random, -angle, angle), Uniform(random, -angle, angle),
+                             Uniform(random, -angle, angle)};
+    Soup turned = box;
+    for (QORMathPoint& point : turned.points) point = point + (turn ^ point.ToVector());
+    boxes.push_back(MakeBody(Moved(turned, motion), SidesOfBox(box), true));
+  }
+  return boxes;
+}
+
 /// Finds how far faces leave the planes of the flat ones from which they come.
 struct PlaneObserver : QORPolyBodyNaryObserver {
   void Begins(Operands) override { farthest = 0; }
@@ -192,6 +214,10 @@ TEST_P(NaryCombine, FlushBoxesNameTheFacesInWhosePlanesTheyLie) {
   for (const int seed : {573, 818, 1574, 3654}) {  // of some thousand, four in which that happened
     Unite(FlushBoxesOfAFile(seed), &observer);
     EXPECT_LT(observer.farthest, 1e-3) << seed;
+  }
+  for (const int seed : {111, 171}) {
+    Unite(NearlyFlushBoxes(seed, 8), &observer);
+    EXPECT_LT(observer.farthest, 0.1) << seed;
   }
   _options.SetDoTolerant(true);
   _options.SetOverlayingTolerance(0.01);

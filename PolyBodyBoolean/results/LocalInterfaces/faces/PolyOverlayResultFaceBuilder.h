@@ -50,8 +50,8 @@ class ResultFaceBuilder {
 
   ResultAssembly& _assembly;
   ResultVolumeBuilder* _volumes;
-  const bool _isEditable;     ///< the meshes of the result are not frozen
-  const double _needleWidth;  ///< no triangle that is wider is a needle
+  const bool _isEditable;      ///< the meshes of the result are not frozen
+  const double _slackOfLines;  ///< how far points may lie off a line on which they count
 
   // The face that is being built. The two tables go by the vertices of `_face`, hold 0 for those that were
   // not met, and are as long as the largest face needed them.

@@ -58,9 +58,9 @@ ResultFaceBuilder::ResultFaceBuilder(ResultAssembly& assembly, ResultVolumeBuild
     : _assembly(assembly),
       _volumes(volumes),
       _isEditable(assembly.overlay.GetOptions().DoBuildEditableResult()),
-      _needleWidth(assembly.overlay.GetOptions().DoTolerant()
-                       ? assembly.overlay.GetOptions().GetOverlayingTolerance()
-                       : GetBoxScale(assembly.overlay)) {}
+      _slackOfLines(assembly.overlay.GetOptions().DoTolerant()
+                        ? assembly.overlay.GetOptions().GetOverlayingTolerance()
+                        : GetBoxScale(assembly.overlay)) {}
 
 void ResultFaceBuilder::ForgetFace() {
   for (const int vertex : _metVertices) _representatives[vertex] = _resultVertices[vertex] = 0;
@@ -255,12 +255,13 @@ std::vector<Origin> ResultFaceBuilder::CollectOrigins(std::vector<Origin>& every
   return origins;
 }
 
-/// Returns true if the corners lie in one line but for the tolerance or, without one, for rounding.
+/// Returns true if the corners lie in one line but for the tolerance or, without one, for rounding. They may
+/// be that far off on both sides of it.
 bool ResultFaceBuilder::IsNeedle(int triangle) const {
   QORMathPoint a, b, c;
   if (FAILED(_face->mesh->GetTrianglePoints(triangle, a, b, c))) return false;
   const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
-  return ((b - a) ^ (c - a)).Norm() <= _needleWidth * longest;
+  return ((b - a) ^ (c - a)).Norm() <= 2 * _slackOfLines * longest;
 }
 
 /// Returns the vertex of the new mesh at a vertex of this or another face, or 0.
