@@ -228,6 +228,32 @@ TEST_P(NaryCombine, FlushBoxesNameTheFacesInWhosePlanesTheyLie) {
   }
 }
 
+/// The first box is turned by a thousandth, the last one by no more than rounding. Once in a dozen times that
+/// left a needle that was barely wide enough to have a normal, and went by it.
+TEST_P(NaryCombine, ANeedleNamesAFaceInWhosePlaneItLies) {
+  struct TurnedBox {
+    QORMathPoint low, high;
+    QORMathVector turn;
+  };
+  const TurnedBox boxes[] = {{{1, 2, 1}, {2, 5, 3}, {0, 0, 1e-3}},
+                             {{1, 3, 0}, {4, 5, 2}, {0, 0, 0}},
+                             {{2, 3, 0}, {3, 6, 1}, {0, 7e-15, -3.5e-15}}};
+  PlaneObserver observer;
+  for (int seed = 0; seed < 50; ++seed) {
+    Random random(seed);
+    const QORMathTransformation motion = RandomMotion(random);
+    std::vector<BodyPtr> bodies;
+    for (const auto& [low, high, turn] : boxes) {
+      const Soup box = Box(low, high);
+      Soup turned = box;
+      for (QORMathPoint& point : turned.points) point = point + (turn ^ point.ToVector());
+      bodies.push_back(MakeBody(Moved(turned, motion), SidesOfBox(box), true));
+    }
+    Unite(bodies, &observer);
+    EXPECT_LT(observer.farthest, 1e-6) << seed;
+  }
+}
+
 /// The bars of a grid, each turned by itself: their flush faces miss each other by rounding, and passes that
 /// cut them do not come to an end.
 TEST_P(NaryCombine, ATurnedLatticeOfFlushBars) {

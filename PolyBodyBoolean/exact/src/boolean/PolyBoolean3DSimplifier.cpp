@@ -111,48 +111,46 @@ class FoldSimplifier final : public SurfaceSimplifier {
     SurfaceSimplifier::Collapse(point, target);
   }
   /// A point that leaves a fold can leave the borders of its faces, too, and needles may then open over faces
-  /// from which they do not come. So each triangle gets the origin of the one that has covered its middle.
-  /// One that opens turned over has not been covered; it gets an origin in its plane all the same.
+  /// from which they do not come. So of the triangles in whose planes it lies, each gets the origin of the
+  /// one that has covered its middle. One that opens turned over has not been covered, and a needle keeps its
+  /// own origin if it can.
   void HandOverOrigins(int point, int target, const Ring& ring) {
     std::vector<Origin> origins;
     for (int i = 0; i < ring.size; ++i) origins.push_back(GetOrigin(ring[i].triangle));
+    std::vector<double> heights(origins.size());
     for (int i = 0; i < ring.size; ++i) {
       const auto& [a, b, triangle] = ring[i];
       if (a == target || b == target) continue;
-      if (HasNoNormal({target, a, b})) {
-        SetOrigin(triangle, FindOriginOfNeedle(point, {target, a, b}, origins, i));
-        continue;
-      }
+      const Corners corners{target, a, b};
+      for (int k = 0; k < ring.size; ++k) heights[k] = HeightOver(point, origins[k].direction, corners);
+      const double least = *std::ranges::min_element(heights);
+      const bool isNeedle = HasNoNormal(corners);
       const QORMathVector normal = _points.NormalOf(target, a, b);
       const QORMathPoint middle =
           _points[target].position + (_points.Between(target, a) + _points.Between(target, b)) * (1.0 / 3);
-      const auto getDistance = [&](int k) {
-        const bool isTurnedOver = IsTurnedTowards(normal, origins[k].direction * -1);
-        if (!isTurnedOver && !IsTurnedTowards(normal, origins[k].direction)) return std::pair(true, HUGE_VAL);
+      const auto getRank = [&](int k) {
+        if (heights[k] > least) return std::pair(2, heights[k]);
+        if (isNeedle) return std::pair(0, 0.0);
         const double distance = QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
             middle,
             {_points[point].position, _points[ring[k].end].position, _points[ring[k].nextEnd].position});
-        return std::pair(isTurnedOver, distance);
+        return std::pair(normal * origins[k].direction < 0 ? 1 : 0, distance);
       };
-      int nearest = i;
+      int best = i;
       for (int k = 0; k < ring.size; ++k)
-        if (getDistance(k) < getDistance(nearest)) nearest = k;
-      SetOrigin(triangle, origins[nearest]);
+        if (getRank(k) < getRank(best)) best = k;
+      SetOrigin(triangle, origins[best]);
     }
   }
 
-  /// Returns the needle's own origin, unless it has left that plane: then that with the nearest plane. All of
-  /// these planes run through the point.
-  Origin FindOriginOfNeedle(int point, const Corners& needle, const std::vector<Origin>& origins,
-                            int own) const {
-    const auto getHeight = [&](const Origin& origin) {
-      double height = 0;
-      for (const int corner : needle)
-        height = std::max(height, std::fabs(_points.Between(point, corner) * origin.direction));
-      return height;
-    };
-    if (getHeight(origins[own]) <= _points[point].slack) return origins[own];
-    return *std::ranges::min_element(origins, {}, getHeight);
+  /// Returns how far corners leave a plane through a point, or 0 if rounding explains it.
+  double HeightOver(int point, const QORMathVector& normal, const Corners& corners) const {
+    const double reach = std::fabs(normal.x) + std::fabs(normal.y) + std::fabs(normal.z);
+    double height = 0;
+    for (const int corner : corners)
+      height = std::max(height, std::fabs(_points.Between(point, corner) * normal) -
+                                    reach * (_points[point].slack + _points[corner].slack));
+    return height;
   }
 
   /// Returns true for a needle. Even if its corners are exact, its normal is not.
