@@ -96,7 +96,11 @@ TEST(Decimator, StepsAndTheOldPathGiveWhatRunGives) {
   decimator.SetChordalDeviation(0.5, 0.5);
   const test::Soup expected = test::ToSoup(*Decimate(decimator, *ball));
   ASSERT_EQ(decimator.Initialize(*ball), S_OK);
-  while (decimator.Step() == S_OK) {
+  // The cheapest bars go first, so it makes no difference when the dearer ones are allowed.
+  for (const double deviation : {0.3, 0.5}) {
+    decimator.SetChordalDeviation(deviation, deviation);
+    while (decimator.Step() == S_OK) {
+    }
   }
   ASSERT_EQ(decimator.Finalize(made, layers), S_OK);
   EXPECT_EQ(layers, nullptr);

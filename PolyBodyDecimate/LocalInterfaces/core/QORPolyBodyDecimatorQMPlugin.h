@@ -67,7 +67,6 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
 
   double GetQueuedCost(int bar) const { return _heap ? _heap->GetCost(bar) : 0.0; }
   double GetQueuedKey(int bar) const { return _heap ? _heap->GetKey(bar) : 0.0; }
-  HRESULT MarkUncollapsable(int bar);
   /// Adds the edge bars that are still sharp: bent by more than 20 degrees, or near the line on which they
   /// lay at first. S_FALSE unless the settings ask for it.
   HRESULT PostProcessSharpEdges(QORSetOfInt& sharpBars) const;

@@ -46,7 +46,6 @@ HRESULT Plugin::ComputeAllBarCosts() {
 
 /// Queues the bar under the cost of its dearest frame, or takes it out of the heap.
 HRESULT Plugin::ComputeBarCost(int bar) {
-  _graph->SetUncollapsable(bar, false);
   Collapse collapse{bar};
   double cost = Refusal, squareLength = 0;
   int dearest = 0;

@@ -40,9 +40,7 @@ HRESULT GraphDecimator::Step() {
       _observer->PrepareToCollapseBar(bar, _plugin.GetQueuedCost(bar), _plugin.GetQueuedKey(bar));
     const HRESULT result = _plugin.CollapseBar(bar);
     if (FAILED(result)) return result;
-    if (result != S_FALSE) continue;
-    if (_observer) _observer->ReactToRejectedBar(bar);
-    _plugin.MarkUncollapsable(bar);
+    if (result == S_FALSE && _observer) _observer->ReactToRejectedBar(bar);
   }
   if (_observer) _observer->ReactToCollapseBars();
   return S_OK;

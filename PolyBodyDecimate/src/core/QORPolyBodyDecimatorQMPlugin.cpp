@@ -25,8 +25,7 @@ void Plugin::SetChordalDeviation(double deviation, double edgeDeviation) {
   _edgeChordalDeviation = onEdges;
   if (!_graph) return;
   _checker->SetEdgeChordalDeviation(onEdges);
-  for (const int bar : Bars(*_graph))
-    if (!_graph->IsUncollapsable(bar) && FAILED(ComputeBarCost(bar))) return;
+  ComputeAllBarCosts();
 }
 
 HRESULT Plugin::Initialize(Graph& graph) {
@@ -151,13 +150,7 @@ double Plugin::FindPlacement() {
 
 void Plugin::Reject(int bar) {
   _heap->Remove(bar);
-  MarkUncollapsable(bar);
   _selected = {};
-}
-
-HRESULT Plugin::MarkUncollapsable(int bar) {
-  if (_graph && _graph->IsBarValid(bar)) _graph->SetUncollapsable(bar, true);
-  return S_OK;
 }
 
 // ---- collapsing ----

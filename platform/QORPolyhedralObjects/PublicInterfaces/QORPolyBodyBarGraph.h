@@ -104,8 +104,6 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
   bool IsWireBar(int bar) const { return !_barData[bar].sides[0].face && !_barData[bar].sides[1].face; }
   bool IsCutBar(int bar) const;
   bool IsMergedBar(int bar) const { return _barData[bar].isMerged; }
-  bool IsUncollapsable(int bar) const { return _barData[bar].isUncollapsable; }
-  void SetUncollapsable(int bar, bool mark) { _barData[bar].isUncollapsable = mark; }
 
   /// Adds a bar to a loop that comes to `node1` along `before` and leaves `node2` along `after`; either may
   /// be 0. Across an existing loop the new sides take the data of the corners that they divide.
@@ -206,7 +204,7 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
     Side sides[2];  ///< at its first and its second node
     int cell = 0;
     std::uint8_t type = Face;
-    bool isMerged = false, isUncollapsable = false, isFrozen = false;
+    bool isMerged = false, isFrozen = false;
   };
 
   Side& GetSide(int node, int bar) { return _barData[bar].sides[node != Node0(bar)]; }
