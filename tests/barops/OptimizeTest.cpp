@@ -57,6 +57,22 @@ TEST(BarFlip, WithoutFiltersTheSurfaceStillHoldsTogether) {
   }
 }
 
+TEST(BarFlip, AMaximalShapeFactorTellsPoorTrianglesAndAllowsAllFlips) {
+  const auto filter = zul::MakeShared<QORPolyBodyOptimizeTools::MaxShapeFactorFilter>(0.2);
+  EXPECT_TRUE(filter->IsAFuturCandidate(1, {1, 0.19}));
+  EXPECT_FALSE(filter->IsAFuturCandidate(1, {1, 0.2}));
+
+  test::Soup results[2];
+  for (const bool isFiltered : {false, true}) {
+    const auto body = MakeDisc();
+    QORPolyBodyBarFlip flip(Own(CreateTriangleShapeFactorManager<0>()).get(),
+                            isFiltered ? filter.get() : nullptr);
+    ASSERT_EQ(flip.Run(*body), S_OK);
+    results[isFiltered] = test::ToSoup(*body);
+  }
+  EXPECT_EQ(results[0].triangles, results[1].triangles);
+}
+
 TEST(Optimizer, ReachesTheLengthOnTheSameShapeWithBetterTriangles) {
   test::Random random(9);
   for (int round = 0; round < test::Cases(8); ++round) {
