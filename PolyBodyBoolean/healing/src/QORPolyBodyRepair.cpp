@@ -19,7 +19,6 @@
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyGeoChecker.h"
-#include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"

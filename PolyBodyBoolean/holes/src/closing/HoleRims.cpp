@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
-#include <span>
 
 #include "PolyBarTriangles.h"
 #include "QORIPolyMesh.h"
