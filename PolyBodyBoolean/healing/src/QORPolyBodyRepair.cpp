@@ -362,8 +362,8 @@ class QORPolyBodyRepair::Impl {
     return code;
   }
 
-  /// Puts missing faces back where their rims tell of all, and lids on the holes otherwise. Takes the first
-  /// way that lacks nothing, or else the first that gives a solid.
+  /// Puts missing faces back where their rims tell of them, and lids on the other holes. Takes the first way
+  /// that lacks nothing, or else the first that gives a solid.
   HRESULT SewAndFill(const QORPolyBodyOperandInfo& operand, double gap,
                      QORPolyBodyNaryObserverConcatenator* origins) {
     QORPolyBodyOperandInfo closed = operand;

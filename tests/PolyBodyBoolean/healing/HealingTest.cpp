@@ -1210,7 +1210,8 @@ TEST(Repair, PutsLidsOnHolesAndSewsGapsAndTellsTheOrigins) {
   }
 }
 
-/// The long box lacks its top and its front. The whole squares at its ends tell where these met.
+/// The long box lacks its top and its front. The whole squares at its ends tell where these met, also beside
+/// a sheet, which stays open.
 TEST(Repair, PutsNeighbouringFacesBack) {
   Soup box = Box({0, 0, 0}, {3, 1, 1});
   std::erase_if(box.triangles, [&](const auto& corners) {
@@ -1224,6 +1225,13 @@ TEST(Repair, PutsNeighbouringFacesBack) {
   QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
   options.SetVolumeExtraction(options.ExternalHull);
   ExpectSolid(Repair(*MakeBody(box), options), 3);
+
+  const Soup sheet{{{9, 0, 0}, {10, 0, 0}, {9, 1, 0}}, {{0, 1, 2}}};
+  QORPolyBodyRepair repair(options);
+  EXPECT_EQ(repair.Run(*MakeBody(Together({box, sheet})), nullptr, nullptr), S_FALSE);
+  QORPolyBody* result = nullptr;
+  repair.GetResult(result);
+  ExpectSolid(BodyPtr::Attach(result), 3);
 }
 
 /// Two halves of a prism of 200 sides, whose points do not answer each other. The crack between them is four

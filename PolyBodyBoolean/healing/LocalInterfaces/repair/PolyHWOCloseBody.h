@@ -16,8 +16,8 @@ namespace Poly::HWO {
 zul::SharedPtr<QORPolyBody> SewGaps(const QORPolyBodyOperandInfo& operand, double tolerance,
                                     QORPolyBodyNaryObserverConcatenator* origins);
 
-/// Adds one face of all triangles that close the body's holes, if the rims tell of each what is missing.
-/// Otherwise leaves the body as it is.
+/// Adds one face of all triangles that close holes whose rims tell what is missing. Other holes stay open, and
+/// so do sheets.
 HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress);
 
 }  // namespace Poly::HWO

@@ -69,7 +69,7 @@ HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress) {
   int nbOpenSides = 0;
   code = Holes::CloseHoles(*mesh, progress, nbOpenSides);
   if (FAILED(code)) return code;
-  if (nbOpenSides > 0 || mesh->GetMaxTriangleIndex() == nbGiven) return S_FALSE;
+  if (mesh->GetMaxTriangleIndex() == nbGiven) return S_FALSE;
   const auto patches = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   for (int triangle = nbGiven + 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle) {
     QORMathPoint points[3];
