@@ -14,7 +14,8 @@
 /// come the *elbows*, triangles of the mesh at the positions where they face away from the way; then the
 /// *interpolations*, two triangles for each step of a bar of the silhouette or of the border. A closed mesh
 /// whose triangles face inwards is taken turned over. After a straight motion to which no triangle is
-/// parallel the result is closed, and an exact boolean takes it.
+/// parallel the result is closed, and an exact boolean takes it. After any other motion,
+/// `QORPolyExactBoolean3D::RunEnvelopComputation` takes the outer surface of the result.
 class QOR_EXPORT QORPolyBodySweptVolumeOper : public QORPolyBodyVOCOper {
  public:
   /// Each tells where all vertices of the mesh lie at one position.
