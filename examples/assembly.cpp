@@ -1,8 +1,9 @@
 #include <algorithm>
-#include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "MeshBody.h"
@@ -36,41 +37,21 @@ QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
   return box;
 }
 
-/// Four solvers race each other, with a quarter of the cores each. Long strides anywhere in the room untangle
-/// parts that have some space. The same strides towards places far outside hardly turn the part, and so slide
-/// it out of a tight slot. Short ones that keep close to the obstacles thread it through a narrow opening,
-/// and the tighter that is, the shorter they have to be.
-QORPolyPPPath Search(QORPolyAssemblyPathPlanning6D& room, QORPolyAssemblyPathPlanning6D& surroundings,
-                     const QORMathTransformation& goal, double roomSize, double seconds) {
-  const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 4);
-  QORPolyPathPlanningSolver striding(room.GetChecker()), sliding(surroundings.GetChecker()),
-      creeping(room.GetChecker()), crawling(room.GetChecker());
-  for (QORPolyPathPlanningSolver* solver : {&striding, &sliding}) {
-    solver->SetRRTThread(nbThreads, 0);
-    solver->SetSteeringDistance(0.2 * roomSize);
-  }
-  creeping.SetRRTThread(0, nbThreads);
-  creeping.SetSteeringDistance(0.3 * creeping.GetSteeringDistance());
-  crawling.SetRRTThread(0, nbThreads);
-  crawling.SetSteeringDistance(0.1 * crawling.GetSteeringDistance());
-  for (QORPolyPathPlanningSolver* solver : {&striding, &sliding, &creeping, &crawling}) {
-    const auto& problem = solver == &sliding ? surroundings : room;
-    solver->SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
-    Check(solver->SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
-              problem.Convert(QORMathTransformation()), problem.Convert(goal))),
-          "setting the problem");
-  }
-  HRESULT result = striding.RunStep();  // begins with the straight way
-  if (result == S_OK) return *striding.GetResultingPath();
-  const auto begin = std::chrono::steady_clock::now();
-  do {
-    for (QORPolyPathPlanningSolver* solver : {&striding, &sliding, &creeping, &crawling}) {
-      result = solver->RunMT(/*milliseconds=*/2);  // its threads go on meanwhile
-      Check(result, "the search");
-      if (result == S_OK) return *solver->GetResultingPath();
-    }
-  } while (std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count() < seconds);
-  throw std::runtime_error("no way was found in that time");
+QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker, zul::SharedPtr<QORPolyPPDefinition> problem,
+                     double seconds) {
+  QORPolyPathPlanningSolver solver(checker);
+  solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
+  // Some threads look for room anywhere, the others for openings near the obstacles. All extend the same
+  // trees.
+  const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
+  solver.SetRRTThread(nbThreads, nbThreads);
+  Check(solver.SetProblemDefinition(std::move(problem)), "setting the problem");
+  HRESULT result = solver.RunStep();  // begins with the straight way
+  if (result == S_FALSE)
+    result = solver.RunMT(static_cast<unsigned>(std::min(std::ceil(1000 * seconds), 4e9)));
+  Check(result, "the search");
+  if (result == S_FALSE) throw std::runtime_error("no way was found in that time");
+  return *solver.GetResultingPath();
 }
 
 std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partMesh,
@@ -80,7 +61,6 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
   const QORMathBox partBox = AddMesh(partMesh, part);
   room.AddInside(partBox);
   room.AddInside(QORMathBox(partBox.GetLow() + shift, partBox.GetHigh() + shift));
-  room.Inflate(partBox.GetDiagonal().Norm());  // the part may have to leave the scene on any side
 
   // Unlike a simple clash, it lets a part stand on another one and slide along it.
   QORPolyInterfClashContactOper clash;
@@ -88,13 +68,10 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
   clash.SetMaximalNumberOfThreads(1);
   QORPolyAssemblyPathPlanning6D problem(scene, part, QORPolyPPTopologicalSpaceSO3::Quaternion, /*seed=*/1, 0);
   problem.SetClashSolver(&clash);
-  QORPolyAssemblyPathPlanning6D inRoom(problem);
-  for (int axis = 0; axis < 3; ++axis) {
-    const double center = partBox.GetBoxCenter()[axis];
-    const double low = room.GetLow()[axis] - center, high = room.GetHigh()[axis] - center;
-    Check(inRoom.SetLimits(axis + 1, low, high), "setting the limits");
-    Check(problem.SetLimits(axis + 1, 100 * low, 100 * high), "setting the limits");
-  }
+  // A part hardly turns on its way to a place that is far outside, and so slides out of a tight slot.
+  const double farOutside = 100 * room.GetDiagonal().Norm();
+  for (const int axis : {1, 2, 3})
+    Check(problem.SetLimits(axis, -farOutside, farOutside), "setting the limits");
 
   // The part cannot get into a solid without touching its surface on the way. So only the two ends can lie
   // wholly inside the scene.
@@ -109,8 +86,7 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
     throw std::runtime_error("the part is not free at its goal");
   clash.DetectInclusion(false);
 
-  QORPolyPPPath path =
-      Search(inRoom, problem, QORMathTransformation(shift), room.GetDiagonal().Norm(), seconds);
+  QORPolyPPPath path = Search(checker, zul::MakeShared<QORPolyPPDefinition>(start, goal), seconds);
   Check(QORPolyPPPathSmoothing(checker).RunSmoothing(path), "shortening the way");
   std::vector<QORMathTransformation> placements;
   for (const auto& configuration : checker.InterpolatePath(path, true))
