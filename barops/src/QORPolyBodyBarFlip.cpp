@@ -124,7 +124,9 @@ HRESULT BodyFlip::ApplyBarFlip(QORPolyBody& body, QORProgressCallback* callback,
   flip.AddNormalAngleFilter(normalAngle);
   flip.AddDistanceFilter(distance);
   flip.AddShapeFactorValenceFilter(shapeFactor, valence);
-  flip._impl->goodValue = shapeFactor;
+  // A flip that valences forbid may be allowed once others were made near it, when a good triangle has its
+  // turn.
+  if (!valence) flip._impl->goodValue = shapeFactor;
   flip.SetProgressCallback(callback);
   return flip.Run(body);
 }

@@ -73,6 +73,23 @@ TEST(BarFlip, AMaximalShapeFactorTellsPoorTrianglesAndAllowsAllFlips) {
   EXPECT_EQ(results[0].triangles, results[1].triangles);
 }
 
+TEST(BarFlip, TheShortCallMakesTheSameFlipsAsTheOperatorWithItsFilters) {
+  test::Random random(7);
+  for (int round = 0; round < test::Cases(20); ++round) {
+    const test::Soup soup = test::RandomHull(random, 200);
+    const std::vector<int> faces(soup.triangles.size(), 0);
+    const auto body = test::MakeBody(soup, faces), other = test::MakeBody(soup, faces);
+    const bool valence = round % 2;
+    ASSERT_EQ(QORPolyBodyBarFlip::ApplyBarFlip(*body, nullptr, 1, 1, 0.5, valence), S_OK);
+    QORPolyBodyBarFlip flip(Own(CreateTriangleShapeFactorManager<0>()).get());
+    flip.AddNormalAngleFilter(1);
+    flip.AddDistanceFilter(1);
+    flip.AddShapeFactorValenceFilter(0.5, valence);
+    ASSERT_EQ(flip.Run(*other), S_OK);
+    EXPECT_EQ(test::ToSoup(*body).triangles, test::ToSoup(*other).triangles);
+  }
+}
+
 TEST(Optimizer, ReachesTheLengthOnTheSameShapeWithBetterTriangles) {
   test::Random random(9);
   for (int round = 0; round < test::Cases(8); ++round) {
