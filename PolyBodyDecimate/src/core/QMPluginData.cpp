@@ -129,6 +129,7 @@ bool Plugin::IsSeamBar(int bar) const {
 /// that both nodes have in the charts beside the selected bar.
 Plugin::ChartVertices Plugin::FindChartVertices() const {
   ChartVertices found;
+  if (!settings.mergeEdgeBars && !settings.allowVertexMerge) return found;
   if (!_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates)) return found;
   const auto walk = [&](int node, int start, bool toLeft, int source) {
     int bar = start;
