@@ -39,7 +39,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   void DoMergeEdgeBars(bool flag) { m_DoMergeEdgeBars = flag; }
   /// No piece of the surface vanishes: an open one keeps a triangle, a closed one four.
   void DoEnsureOneTriangle(bool flag) { m_DoEnsureOneTriangle = flag; }
-  /// An edge of one bar may collapse, and seams of textures hold nothing back.
+  /// An edge of one bar may collapse, and seams of textures hold nothing back: a texture with seams is
+  /// distorted beside them.
   void DoAllowVertexMerge(bool flag) { m_DoAllowVertexMerge = flag; }
   /// No collapse makes an edge turn by this angle or more at one node.
   void SetEdgeBarAngleLimiter(double angle);
