@@ -1,8 +1,11 @@
 #include "PolyHWOCloseBody.h"
 
+#include <algorithm>
 #include <map>
 
 #include "CloseHoles.h"
+#include "PolyBarTriangles.h"
+#include "PolyDisjointSets.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
@@ -65,11 +68,25 @@ HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress) {
   const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   HRESULT code = QORPolyBodyToPolyMeshConverter().Run(body, *mesh);
   if (FAILED(code)) return code;
-  const int nbGiven = mesh->GetMaxTriangleIndex();
+  const int nbGiven = mesh->GetMaxTriangleIndex(), nbVertices = mesh->GetMaxVertexIndex();
+  DisjointSets pieces(nbVertices + 1);
+  for (const auto& [a, b, c] : ReadCorners(*mesh)) {
+    pieces.Unite(a, b);
+    pieces.Unite(a, c);
+  }
   int nbOpenSides = 0;
   code = Holes::CloseHoles(*mesh, progress, nbOpenSides);
   if (FAILED(code)) return code;
   if (mesh->GetMaxTriangleIndex() == nbGiven) return S_FALSE;
+  // Where others stay open, a wall between two pieces may stand in the place of one of these.
+  const auto joinsPieces = [&](int triangle) {
+    int a, b, c;
+    return SUCCEEDED(mesh->GetTriangle(triangle, a, b, c)) && std::max({a, b, c}) <= nbVertices &&
+           (pieces.Find(a) != pieces.Find(b) || pieces.Find(a) != pieces.Find(c));
+  };
+  if (nbOpenSides > 0)
+    for (int triangle = nbGiven + 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle)
+      if (joinsPieces(triangle)) return S_FALSE;
   const auto patches = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   for (int triangle = nbGiven + 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle) {
     QORMathPoint points[3];
