@@ -129,6 +129,23 @@ TEST(Body, BoxHasItsCells) {
   EXPECT_EQ(bounds.GetDiagonal(), QORMathVector(1, 2, 3));
 }
 
+/// The wall shares the points of the sides, and fills the hole for which the lid is there.
+TEST(Body, IsClosedByItsLidAlsoWhereAWallBeginsAtTheRim) {
+  const std::vector<QORMathPoint> points = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0.2, 0.2, 0.2}};
+  const auto mesh =
+      test::MakeMesh({points, {{0, 1, 3}, {1, 2, 3}, {2, 0, 3}, {0, 2, 4}, {2, 1, 4}, {1, 0, 4}}});
+  const auto body = QORPolyBody::NewNative(true);
+  QORPolyVolume* const volume = body->MakeVolume();
+  for (const int first : {1, 4}) {
+    const auto part = zul::SharedPtr<QORPolySubMesh>::Attach(QORPolySubMesh::New(mesh.get()));
+    for (const int i : {0, 1, 2}) part->AddParentTriangle(first + i);
+    body->VolumeAddFace(volume, body->MakeFace(part.get()), first == 1 ? 1 : 0);
+  }
+  EXPECT_EQ(QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*body), S_FALSE);
+  body->VolumeAddFace(volume, body->MakeFace(test::MakeMesh({points, {{0, 2, 1}}}).get()), 1);
+  EXPECT_EQ(QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*body), S_OK);
+}
+
 /// Random solids cut into random faces: rules, closedness, copies and conversion.
 TEST(Body, RandomSolidsAreCopiedMovedAndConverted) {
   test::Random random(4);
