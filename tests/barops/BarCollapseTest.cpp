@@ -60,6 +60,29 @@ TEST(BarCollapse, BodiesOfManyFacesStayWhatTheyAre) {
   }
 }
 
+TEST(BarCollapse, NoLongBarCollapsesWhereCornersHaveMoved) {
+  struct OnlyShort final : Collapse::Filter {
+    bool IsEligibleBarToCollapse(const Collapse::Bar_Data& bar, bool, double, const QORMathPoint&) override {
+      QORPolyFace* face;
+      int a, b;
+      QORMathPoint first, second;
+      EXPECT_EQ(bar.GetFirstFaceInformation(face, a, b), S_OK);
+      face->GetMesh()->GetVertexPosition(a, first);
+      face->GetMesh()->GetVertexPosition(b, second);
+      EXPECT_LT(first.DistanceTo(second), 1);
+      return true;
+    }
+  };
+  test::Random random(5);
+  for (int round = 0; round < test::Cases(20); ++round) {
+    const test::Soup soup = test::RandomPolyhedron(random, 5);
+    const auto body = test::MakeBody(soup, test::RandomFaces(soup, 5, random));
+    Collapse collapse(CollapseInput<1>{1, nullptr});
+    collapse.AddFilter(zul::MakeShared<OnlyShort>().get());
+    ASSERT_EQ(collapse.Run(*body), S_OK);
+  }
+}
+
 TEST(BarCollapse, AFlatTetrahedronStays) {
   const test::Soup soup = test::Tetrahedron({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0.3, 0.3, 0.01});
   for (int alone = 0; alone <= 4; ++alone) {  // in one face, or with one triangle as a second

@@ -162,10 +162,22 @@ class CollapseRun {
   /// A collapse that the body refuses just drops the bar.
   HRESULT CollapseOneBar(const Bar_Data& bar, const CollapsePosition& position) {
     GatherAffectedBars(bar);
+    const bool movesCorner =
+        BarOps::Moves(position.keepFirst, position.ratio) || IsCorner(bar, !position.keepFirst);
     const HRESULT result = _editor.Collapse(bar, position.keepFirst, position.ratio, position.point);
     BarOps::RemoveBarData(&bar, _cache, true);
     if (result != S_OK) return FAILED(result) ? result : S_OK;
-    return UpdateCacheAfterCollapse(BarOps::Moves(position.keepFirst, position.ratio));
+    return UpdateCacheAfterCollapse(movesCorner);
+  }
+
+  /// Whether the first or the second end is a body vertex. When that is removed, it goes to the survivor.
+  static bool IsCorner(const Bar_Data& bar, bool first) {
+    QORPolyFace* face;
+    int ends[2], number;
+    QORPolyCell* cell;
+    return SUCCEEDED(bar.GetFirstFaceInformation(face, ends[0], ends[1])) &&
+           SUCCEEDED(face->GetSurfaceVertexCellLayer()->GetCell(ends[first ? 0 : 1], cell, number)) &&
+           cell->CastToVertex();
   }
 
   /// The bars at both ends, under the names that they have before the collapse.
@@ -180,13 +192,13 @@ class CollapseRun {
 
   /// The bars at the survivor enter anew. Those around it, which may have become eligible, enter unless they
   /// wait.
-  HRESULT UpdateCacheAfterCollapse(bool hasMoved) {
+  HRESULT UpdateCacheAfterCollapse(bool movesCorner) {
     _offered.clear();
     for (const BarOps::BarEditor::InFace& merge : _editor.GetMerges()) {
       AddBarsAt(*merge.face, merge.a, _settings.lengths, _offered);
       AddBarsAround(*merge.face, merge.a, _offered);
     }
-    if (hasMoved) AddBarsOfMovedCorner(_editor.GetMerges().front());
+    if (movesCorner) AddBarsOfMovedCorner(_editor.GetMerges().front());
     for (const QORPolyBodyBarLight& bar : _outdated) _cache.Remove(bar);
     for (const QORPolyBodyBarLight& bar : _offered)
       if (const HRESULT result = BarOps::ComputeDataAndAdd(bar, _manager, _cache); FAILED(result))
