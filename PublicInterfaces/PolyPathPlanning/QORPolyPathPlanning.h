@@ -9,8 +9,8 @@
 class QORPolyPathPlanningBIHTree;
 
 namespace Poly::Planning {
+class CellTree;
 class ClosedSkins;
-class Octree;
 }  // namespace Poly::Planning
 
 /// Finds a way for a point among bodies, which it passes at a distance of at least the tolerance.
@@ -61,10 +61,6 @@ class QOR_EXPORT QORPolyPathPlanning {
   HRESULT Search(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
                  double tolerance, double effort);
   void PrepareTree(QORMathBox space, double tolerance, double effort);
-  HRESULT SearchClosely(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
-                        double tolerance);
-  bool IsPlainlyShut(const QORMathPoint& start, const QORMathPoint& target, const QORMathBox& space,
-                     double tolerance);
   HRESULT SearchTightly(const QORMathPoint& start, const QORMathPoint& target, QORMathBox space,
                         double tolerance);
 
@@ -72,7 +68,7 @@ class QOR_EXPORT QORPolyPathPlanning {
   QORMathBox _extent;            ///< of the bodies; empty until they are read
   std::size_t _nbTriangles = 0;  ///< of the bodies
   std::unique_ptr<QORPolyPathPlanningBIHTree> _tree;
-  double _tolerance = 0;                            ///< of the tree
-  std::unique_ptr<Poly::Planning::Octree> _octree;  ///< null until a way needs it
+  double _tolerance = 0;                                ///< of the tree
+  std::unique_ptr<Poly::Planning::CellTree> _cellTree;  ///< null until a way needs it
   std::unique_ptr<QORPolyPathPlanningPath> _path;
 };

@@ -183,7 +183,7 @@ TEST(PointPath, LeadsOutOfALargeBuildingAndFarAway) {
     double opening;
     QORMath3x3Matrix turn;
     double away;
-  } const cases[] = {{20, 1.05, {}, 10}, {1, 1.2, {0.7, {1, 2, 3}}, 1e6}};
+  } const cases[] = {{20, 1.05, {}, 10}, {1, 1.2, {0.7, {1, 2, 3}}, 1e6}, {20, 1.2, {0.7, {1, 2, 3}}, 10}};
   for (const auto& [nbRooms, half, turn, away] : cases) {
     const double top = nbRooms * High;
     std::vector<QORMathBox> pieces{{{-Wide, -Wide, -Thick}, {Wide, Wide, 0}}};

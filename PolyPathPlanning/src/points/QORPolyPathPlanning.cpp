@@ -1,9 +1,8 @@
 #include "QORPolyPathPlanning.h"
 
 #include <algorithm>
-#include <numbers>
 
-#include "PolyPathPlanningOctree.h"
+#include "PolyPathPlanningCellTree.h"
 #include "PolyPathPlanningSkins.h"
 #include "QORIPolyMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -15,7 +14,7 @@ using namespace Poly::Planning;
 namespace {
 
 /// Shares of the effort that a search may take.
-constexpr double Whole = 1, Little = 0.25, Least = 1.0 / 128;
+constexpr double Whole = 1, Little = 0.25;
 
 }  // namespace
 
@@ -34,7 +33,7 @@ void QORPolyPathPlanning::SetGeometry(const QORRawCollPV& bodies) {
   }
   _extent = {};
   _tree.reset();
-  _octree.reset();
+  _cellTree.reset();
   _path.reset();
 }
 
@@ -53,22 +52,23 @@ HRESULT QORPolyPathPlanning::Run(const QORMathPoint& start, const QORMathPoint& 
   if (!(tolerance > reach * QORGetDefaultTolerance().GetNumericEpsilon())) return E_OUTOFMEMORY;
 
   const double size = space.GetDiagonal().Norm(), finest = Finest * size;
-  if (tolerance > finest)
-    if (const HRESULT result = SearchClosely(start, target, space, tolerance); result != E_OUTOFMEMORY)
-      return result;
-  // To explore the scene in pieces that small takes too much. But a way that keeps more distance will do, and
-  // gets better as long as that takes little. Each step takes at least so many times as much as the one
-  // before as it is finer.
-  constexpr int Step = 4;
-  HRESULT result = S_FALSE;
-  for (double wider = Coarse * size; wider > 2 * std::max(tolerance, finest) && result != E_OUTOFMEMORY;
-       wider /= Step) {
-    result = Search(start, target, space, wider, _path ? Little : Whole);
-    if (_path && (!_tree || _tree->Size() > QORPolyPathPlanningBIHTree::SizeFor(Little) / Step)) break;
+  HRESULT result = tolerance > finest ? Search(start, target, space, tolerance, Little) : E_OUTOFMEMORY;
+  if (result == E_OUTOFMEMORY) {
+    // To explore the scene in pieces that small takes too much. But a way that keeps more distance will do,
+    // and gets better as long as that takes little. Each step takes at least so many times as much as the one
+    // before as it is finer.
+    constexpr int Step = 4;
+    result = S_FALSE;
+    for (double wider = Coarse * size; wider > 2 * std::max(tolerance, finest) && result != E_OUTOFMEMORY;
+         wider /= Step) {
+      result = Search(start, target, space, wider, _path ? Little : Whole);
+      if (_path && (!_tree || _tree->Size() > QORPolyPathPlanningBIHTree::SizeFor(Little) / Step)) break;
+    }
+    if (!_path) Search(start, target, space, tolerance, Whole);
   }
-  if (_path) return S_OK;
-  return tolerance > finest ? Search(start, target, space, tolerance, Whole)
-                            : SearchClosely(start, target, space, tolerance);
+  // The boxes of the tree fill many openings that are only a little wider than what passes, so they cannot
+  // rule out a way.
+  return _path ? S_OK : SearchTightly(start, target, space, tolerance);
 }
 
 /// Returns false if a corner is not finite.
@@ -119,36 +119,13 @@ HRESULT QORPolyPathPlanning::Search(const QORMathPoint& start, const QORMathPoin
 }
 
 /// Finds a way that keeps this distance, also through openings that are only a little wider.
-HRESULT QORPolyPathPlanning::SearchClosely(const QORMathPoint& start, const QORMathPoint& target,
-                                           const QORMathBox& space, double tolerance) {
-  const HRESULT result = Search(start, target, space, tolerance, Little);
-  if (result == S_OK || (result == S_FALSE && IsPlainlyShut(start, target, space, tolerance))) return result;
-  const HRESULT tight = SearchTightly(start, target, space, tolerance);
-  return SUCCEEDED(tight) ? tight : result;
-}
-
-/// Returns true if no way is left even by boxes so thin that they fill only what the octree counts as shut.
-/// Upright walls take few of them; where there are more, this gives up soon, which leaves the answer open.
-bool QORPolyPathPlanning::IsPlainlyShut(const QORMathPoint& start, const QORMathPoint& target,
-                                        const QORMathBox& space, double tolerance) {
-  constexpr double Reach = 1 + std::numbers::sqrt3;  // how far boxes reach at most, in their tolerances
-  std::unique_ptr<QORPolyPathPlanningBIHTree> tree = std::move(_tree);
-  const HRESULT result = Search(start, target, space, tolerance * Octree::Wide / Reach, Least);
-  _path.reset();
-  _tree = std::move(tree);
-  _tolerance = tolerance;
-  return result == S_FALSE;
-}
-
-/// Finds a way through openings that are only a little wider than what passes. The boxes of the tree fill
-/// many of them.
 HRESULT QORPolyPathPlanning::SearchTightly(const QORMathPoint& start, const QORMathPoint& target,
                                            QORMathBox space, double tolerance) {
-  if (!_octree || _octree->GetDistance() != tolerance || !_octree->GetSpace().IsContaining(start) ||
-      !_octree->GetSpace().IsContaining(target)) {
+  if (!_cellTree || _cellTree->GetDistance() != tolerance || !_cellTree->GetSpace().IsContaining(start) ||
+      !_cellTree->GetSpace().IsContaining(target)) {
     space.Inflate(4 * tolerance);  // ways also lead around the outside of all bodies
-    if (!Octree::CanDivide(space, tolerance)) return E_OUTOFMEMORY;
-    std::vector<Octree::Triangle> walls;
+    if (!CellTree::CanDivide(space, tolerance)) return E_OUTOFMEMORY;
+    std::vector<CellTree::Triangle> walls;
     walls.reserve(_nbTriangles);
     for (const PlacedBody& placed : _bodies)
       for (const QORPolyFace* face : placed.body->GetFaces())
@@ -159,17 +136,18 @@ HRESULT QORPolyPathPlanning::SearchTightly(const QORMathPoint& start, const QORM
             for (QORMathPoint& corner : corners) corner = placed.placement * corner;
             walls.emplace_back(corners);
           }
-    _octree = std::make_unique<Octree>(std::move(walls), tolerance, space);
+    _cellTree = std::make_unique<CellTree>(std::move(walls), tolerance, space);
   }
-  if (!_octree->HasRoomAt(start) || !_octree->HasRoomAt(target)) return E_FAIL;
+  if (!_cellTree->HasRoomAt(start) || !_cellTree->HasRoomAt(target)) return E_FAIL;
   if (AreSeparated(start, target)) return S_FALSE;
   auto path = std::make_unique<QORPolyPathPlanningPath>();
-  const HRESULT result = _octree->FindWay(start, target, *path);
+  const HRESULT result = _cellTree->FindWay(start, target, *path);
   if (result == S_OK) {
     path->Minimize();
     _path = std::move(path);
   }
-  if (result == E_OUTOFMEMORY || _octree->IsLarge()) _octree.reset();
+  if (result == E_OUTOFMEMORY || _cellTree->Size() > QORPolyPathPlanningBIHTree::SizeFor(Whole))
+    _cellTree.reset();
   return result;
 }
 

@@ -11,19 +11,17 @@
 
 namespace Poly::Planning {
 
-/// Space in cubes that are divided where a way might lead. The distance to the nearest wall tells what a cube
-/// is, so it makes no difference how many triangles the wall has or how they lie.
-class Octree {
+/// Space in boxes that are halved where a way might lead, across the axis along which the distance to the
+/// nearest wall changes most. That distance tells what a box is, so it makes no difference how many triangles
+/// the wall has, and hardly any how they lie.
+class CellTree {
  public:
   using Triangle = QORPolyMathGeoDistanceUtil::TriangleData;
-  /// Openings that are less than this many times as wide as what passes count as shut. Those of 1.2 are
-  /// promised, and rounding must not lose them.
-  static constexpr double Wide = 1.15;
 
-  /// Returns false if the distance is so small against the space that the cubes cannot be counted.
+  /// Returns false if the distance is so small against the space that the cells cannot be counted.
   static bool CanDivide(const QORMathBox& space, double distance);
   /// What passes keeps at least the distance from the walls.
-  Octree(std::vector<Triangle> walls, double distance, const QORMathBox& space);
+  CellTree(std::vector<Triangle> walls, double distance, const QORMathBox& space);
 
   /// Returns false if the point, which lies in the space, is too near to a wall.
   bool HasRoomAt(const QORMathPoint& point);
@@ -31,8 +29,8 @@ class Octree {
   /// fifth wider than what passes. Returns S_FALSE if there is none, and E_OUTOFMEMORY if it would take too
   /// long.
   HRESULT FindWay(const QORMathPoint& start, const QORMathPoint& target, QORPolyPathPlanningPath& path);
-  /// Returns true if it takes more memory than it is worth to remember what searches have found out.
-  bool IsLarge() const;
+  /// Returns the number of cells, which stay for later searches.
+  std::size_t Size() const { return _cells.size(); }
   const QORMathBox& GetSpace() const { return _space; }
   double GetDistance() const { return _distance; }
 
@@ -44,14 +42,16 @@ class Octree {
     Crossed,  ///< there may be a wall in it
     Shut      ///< too tight, or too small for being divided
   };
-  /// A cube. Places and sizes are counted in the smallest ones.
+  /// A box. Places and sizes are counted in the smallest cubes.
   struct Cell {
-    std::array<int, 3> low;
-    int size;
-    int children = 0;  ///< the first of eight; 0 for a leaf
+    std::array<int, 3> low, size;
+    int children = 0;  ///< the first of two; 0 for a leaf
     State state = Unknown;
-    unsigned record = 0;  ///< where the search that came here last keeps its record of the cell
+    signed char axis = 0;  ///< across which it is halved; unless it is free or shut
+    unsigned record = 0;   ///< where the search that came here last keeps its record of the cell
     std::pair<unsigned, unsigned> nearby;  ///< where `_nearby` has the triangles that matter here
+
+    int GetMiddle() const { return low[axis] + size[axis] / 2; }
   };
   /// The best way that a search knows into a leaf.
   struct Record {
@@ -62,22 +62,21 @@ class Octree {
     double length;  ///< of the way to the entry
     double estimate;
   };
+  class Surroundings;
 
-  std::int64_t GetMostLooks() const;
   QORMathBox GetCommon(const Cell& a, const Cell& b) const;
-  double DistanceTo(int triangle, const QORMathPoint& point) const {
-    return point.DistanceTo(QORPolyMathGeoDistanceUtil::ClosestPoint(point, _walls[triangle]).point);
+  /// Returns the way to the point from the place on the triangle that is nearest to it.
+  QORMathVector AwayFrom(int triangle, const QORMathPoint& point) const {
+    return point - QORPolyMathGeoDistanceUtil::ClosestPoint(point, _walls[triangle]).point;
   }
   void Judge(Cell& cell);
+  void JudgeBeside(int nearest, Cell& cell) const;
   unsigned GetNbNearby() const { return static_cast<unsigned>(_nearby.size()); }
   void Divide(int cell);
   bool IsDivided(int cell);
-  int GetChildAt(const Cell& cell, const std::array<int, 3>& place) const;
   int Locate(const QORMathPoint& point);
   template <class Visit>
-  void ForEachNeighbor(int cell, const Visit& visit);
-  template <class Visit>
-  void ForEachLeafBeside(int cell, int axis, bool isAbove, const Visit& visit);
+  void ForEachNeighbor(const Cell& cell, int within, bool isBeside, const Visit& visit);
   std::vector<Record> Search(int first, int last, const QORMathPoint& start, const QORMathPoint& target);
 
   std::vector<Triangle> _walls;
