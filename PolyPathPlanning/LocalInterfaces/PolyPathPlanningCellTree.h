@@ -29,8 +29,9 @@ class CellTree {
   /// fifth wider than what passes. Returns S_FALSE if there is none, and E_OUTOFMEMORY if it would take too
   /// long.
   HRESULT FindWay(const QORMathPoint& start, const QORMathPoint& target, QORPolyPathPlanningPath& path);
-  /// Returns the number of cells, which stay for later searches.
-  std::size_t Size() const { return _cells.size(); }
+  /// Returns how much memory stays for later searches, in cells. In fine meshes, the lists of the triangles
+  /// that matter to them take most of it.
+  std::size_t Size() const { return _cells.size() + _nearby.size() * sizeof(int) / sizeof(Cell); }
   const QORMathBox& GetSpace() const { return _space; }
   double GetDistance() const { return _distance; }
 

@@ -26,8 +26,9 @@ class ClosedSkins;
 ///
 /// Only their surfaces are in the way: the inside of a closed body is as free as the outside. An opening has
 /// to be a fifth wider than twice the tolerance, and a start or target as much farther from a surface than
-/// the tolerance; less may count as occupied. In large scenes with slanted walls, an opening may have to be
-/// several times as wide. Space is explored as far as a way needs it, and remembered for the next one.
+/// the tolerance; less may count as occupied. In scenes that are too large for being explored so closely, an
+/// opening may have to be several times as wide. Space is explored as far as a way needs it, and remembered
+/// for the next one.
 class QOR_EXPORT QORPolyPathPlanning {
  public:
   QORPolyPathPlanning();
@@ -42,8 +43,8 @@ class QOR_EXPORT QORPolyPathPlanning {
 
   /// Finds a way. If the tolerance is too small for exploring the scene, it looks for one that keeps a larger
   /// distance. Returns S_FALSE if none leads there, E_FAIL if one of the points is too near to a body or a
-  /// number is not finite, and E_OUTOFMEMORY if only ways that keep a larger distance can be ruled out. A
-  /// tolerance that is not above 0 counts as 1.
+  /// number is not finite, and E_OUTOFMEMORY if it finds none but cannot rule out a tight one. A tolerance
+  /// that is not above 0 counts as 1.
   HRESULT Run(const QORMathPoint& start, const QORMathPoint& target, double tolerance);
   /// Returns the way that the last run has found, or null. The planner owns it.
   QORPolyPathPlanningPath* GetPath() const { return _path.get(); }

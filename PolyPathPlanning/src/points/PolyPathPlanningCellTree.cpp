@@ -31,8 +31,11 @@ constexpr double Smallest = (Wide - 1) / std::numbers::sqrt3;
 /// walls for a shorter one, which takes several times as long.
 constexpr double Doubt = 1.25;
 /// How often a search may look at a triangle or at a neighbor of a cell before it gives up: so often that
-/// the answer takes ten to twenty seconds at most, and the cells less than a gigabyte.
+/// the answer takes some twenty seconds at most, and the cells less than a gigabyte.
 constexpr std::int64_t MostLooks = 100'000'000;
+/// A search may look at each triangle so many times in addition. In a fine mesh that closes a room, it takes
+/// nearly two hundred until the cells along the walls are shut, and half a kilobyte of memory.
+constexpr std::int64_t LooksPerTriangle = 256;
 
 double GetLongestSide(const QORMathBox& box) {
   const QORMathVector extent = box.GetDiagonal();
@@ -257,7 +260,7 @@ bool CellTree::HasRoomAt(const QORMathPoint& point) { return _cells[Locate(point
 
 HRESULT CellTree::FindWay(const QORMathPoint& start, const QORMathPoint& target,
                           QORPolyPathPlanningPath& path) {
-  _nbLooksLeft = MostLooks;
+  _nbLooksLeft = MostLooks + LooksPerTriangle * static_cast<std::int64_t>(_walls.size());
   const int first = Locate(start), last = Locate(target);
   for (;;) {
     const std::vector<Record> way = Search(first, last, start, target);
