@@ -31,7 +31,7 @@ constexpr double Smallest = (Wide - 1) / std::numbers::sqrt3;
 /// walls for a shorter one, which takes several times as long.
 constexpr double Doubt = 1.25;
 /// How often a search may look at a triangle or at a neighbor of a cell before it gives up: so often that
-/// the answer takes some twenty seconds at most, and the cells less than a gigabyte.
+/// the answer takes about half a minute at most, and the cells less than a gigabyte.
 constexpr std::int64_t MostLooks = 100'000'000;
 /// A search may look at each triangle so many times in addition. In a fine mesh that closes a room, it takes
 /// nearly two hundred until the cells along the walls are shut, and half a kilobyte of memory.
