@@ -340,10 +340,12 @@ class QORPolyBodyRepair::Impl {
 
   /// For solids with holes: gaps within the tolerance are sewn, then holes get lids.
   HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
-    const HRESULT code = SewAndFill(operand, _contactTolerance, origins);
-    if (FAILED(code) || HasWholeSolid(code)) return code;
-    // Where pieces lie apart, each has got lids of its own: the loose sides of a box become thin plates. They
-    // are one part if it takes shape when wider gaps are sewn.
+    bool joinsPieces = false, unused = false;
+    const HRESULT code = SewAndFill(operand, _contactTolerance, origins, joinsPieces);
+    if (FAILED(code) || (HasWholeSolid(code) && !joinsPieces)) return code;
+    // Where pieces lie apart, each has got lids of its own, or walls from one to another: the loose sides of
+    // a part become thin plates, or blocks between two of them. They are one part if it takes shape when
+    // wider gaps are sewn.
     constexpr double WidestGap = 0.005;  // as a share of the size
     QORMathBox box;
     if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
@@ -351,7 +353,7 @@ class QORPolyBodyRepair::Impl {
     const double width = WidestGap * box.GetDiagonal().Norm();
     Tell("wider gaps are sewn, to see whether pieces that lie apart are one part");
     const auto lacking = std::exchange(result, nullptr);
-    const HRESULT whole = SewAndFill(operand, width, nullptr);
+    const HRESULT whole = SewAndFill(operand, width, nullptr, unused);
     if (whole == E_ABORT) return whole;
     if (HasWholeSolid(whole) && HaveOtherVolumes(*lacking, *result, width)) {
       Tell("they are, so that the tolerance is too small for the gaps");
@@ -365,10 +367,11 @@ class QORPolyBodyRepair::Impl {
   /// Puts missing faces back where their rims tell of them, and lids on the other holes. Takes the first way
   /// that lacks nothing, or else the first that gives a solid.
   HRESULT SewAndFill(const QORPolyBodyOperandInfo& operand, double gap,
-                     QORPolyBodyNaryObserverConcatenator* origins) {
+                     QORPolyBodyNaryObserverConcatenator* origins, bool& joinsPieces) {
     QORPolyBodyOperandInfo closed = operand;
     const auto sewn = Poly::HWO::SewGaps(operand, gap, origins);
-    if (sewn && Poly::HWO::AddMissingFaces(*sewn, GetNextShare().get()) == E_ABORT) return E_ABORT;
+    if (sewn && Poly::HWO::AddMissingFaces(*sewn, GetNextShare().get(), joinsPieces) == E_ABORT)
+      return E_ABORT;
     if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
 
     Way way{GetHealingOptions(*operand.body), Accept::CloseVertices};

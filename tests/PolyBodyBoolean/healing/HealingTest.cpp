@@ -1436,6 +1436,25 @@ TEST(Repair, HandsOutNoSheetThatWasSolid) {
   EXPECT_EQ(QORPolyBodyRepair(options).Run(*MakeBody(solid), nullptr, nullptr), E_FAIL);
 }
 
+/// Walls between two sides of an angle bar can close all of them, and then also fill its hollow.
+TEST(Repair, RefusesTheLooseSidesOfAnAngleBar) {
+  constexpr double Gap = 0.005;
+  const Soup bar = Prism({{0, 0}, {3, 0}, {3, 1}, {1, 1}, {1, 3}, {0, 3}}, 0, 2);
+  Soup loose = Exploded(bar);
+  for (std::size_t t = 0; t < bar.triangles.size(); ++t) {
+    const QORMathPoint& corner = bar.Corner(t, 0);
+    const QORMathVector normal = (bar.Corner(t, 1) - corner) ^ (bar.Corner(t, 2) - corner);
+    for (const int point : loose.triangles[t])
+      loose.points[point] = loose.points[point] + normal.Normalized() * Gap;
+  }
+  const BodyPtr body = MakeBody(Welded(loose));
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  EXPECT_EQ(QORPolyBodyRepair(hull).Run(*body, nullptr, nullptr), E_FAIL);
+  hull.SetContactTolerance(2 * Gap);
+  ExpectSolid(Repair(*body, hull), Volume(bar), Gap * Area(bar));
+}
+
 /// The sheet has less area than the fin of a long gap.
 TEST(Repair, TellsOfASmallSheetThatIsNoFin) {
   const Soup sheet{{{2, 0, 0}, {2.1, 0, 0}, {2.1, 0.1, 0}, {2, 0.1, 0}}, {{0, 1, 2}, {0, 2, 3}}};

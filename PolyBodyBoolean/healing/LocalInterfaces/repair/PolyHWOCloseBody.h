@@ -17,7 +17,8 @@ zul::SharedPtr<QORPolyBody> SewGaps(const QORPolyBodyOperandInfo& operand, doubl
                                     QORPolyBodyNaryObserverConcatenator* origins);
 
 /// Adds one face of all triangles that close holes whose rims tell what is missing. Other holes stay open, and
-/// so do sheets; but then the body stays as it is if triangles would join pieces.
-HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress);
+/// so do sheets; but then the body stays as it is if triangles would join pieces. `joinsPieces` gets whether
+/// some would.
+HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress, bool& joinsPieces);
 
 }  // namespace Poly::HWO

@@ -64,7 +64,8 @@ zul::SharedPtr<QORPolyBody> SewGaps(const QORPolyBodyOperandInfo& operand, doubl
   return SUCCEEDED(code) ? sewn : nullptr;
 }
 
-HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress) {
+HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress, bool& joinsPieces) {
+  joinsPieces = false;
   const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   HRESULT code = QORPolyBodyToPolyMeshConverter().Run(body, *mesh);
   if (FAILED(code)) return code;
@@ -78,15 +79,11 @@ HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress) {
   code = Holes::CloseHoles(*mesh, progress, nbOpenSides);
   if (FAILED(code)) return code;
   if (mesh->GetMaxTriangleIndex() == nbGiven) return S_FALSE;
+  for (int triangle = nbGiven + 1, a, b, c; triangle <= mesh->GetMaxTriangleIndex(); ++triangle)
+    if (SUCCEEDED(mesh->GetTriangle(triangle, a, b, c)) && std::max({a, b, c}) <= nbVertices)
+      joinsPieces = joinsPieces || pieces.Find(a) != pieces.Find(b) || pieces.Find(a) != pieces.Find(c);
   // Where others stay open, a wall between two pieces may stand in the place of one of these.
-  const auto joinsPieces = [&](int triangle) {
-    int a, b, c;
-    return SUCCEEDED(mesh->GetTriangle(triangle, a, b, c)) && std::max({a, b, c}) <= nbVertices &&
-           (pieces.Find(a) != pieces.Find(b) || pieces.Find(a) != pieces.Find(c));
-  };
-  if (nbOpenSides > 0)
-    for (int triangle = nbGiven + 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle)
-      if (joinsPieces(triangle)) return S_FALSE;
+  if (joinsPieces && nbOpenSides > 0) return S_FALSE;
   const auto patches = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   for (int triangle = nbGiven + 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle) {
     QORMathPoint points[3];
