@@ -505,6 +505,23 @@ TEST(BooleanOperator, FacesMayMissEachOtherAtACorner) {
   }
 }
 
+/// Where a corner of one side is off by next to nothing, that side seems to lie on the other side of its
+/// opposite. The outside of the solid was then taken for its inside, and the union lacked it.
+TEST(BooleanOperator, ACrackAtACornerTurnsNoSolidInsideOut) {
+  Random random(217);
+  const QORMathTransformation motion = RandomMotion(random);
+  const Soup box = Box({0, 0, 0}, {4, 4, 4});
+  const BodyPtr tool = MakeSolid(Moved(Box({0.05, -0.45, 3}, {2.65, 3.2, 5.7}), motion));
+  const BodyPtr body = MakeBody(Moved(box, motion), SidesOfBox(box), true);
+  QORIPolyMesh& side = *body->GetFace(2)->GetMesh();
+  QORMathPoint corner;
+  side.GetVertexPosition(1, corner);
+  side.SetVertexPosition(1, corner - QORMathVector(1.5e-11, 4.7e-11, 5.6e-11));
+  BodyPtr result;
+  if (FAILED(BooleanRun(Road::Operator, *body, *tool).GetResult(Union, result))) return;
+  EXPECT_NEAR(Volume(ToSoup(*result)), 64 + 25.623 - 8.32, 1e-6);
+}
+
 /// Rounding may part solids that touch when they are turned. What is known of them then does not hold without
 /// the turn.
 TEST(BooleanOperator, SolidsThatTouchMayBeTurnedBeforeABoolean) {

@@ -77,6 +77,9 @@ class SpaceGraph {
   /// Returns true if a line comes from infinity into an operand, at a sheet whose numbers say that it is not
   /// outside there.
   bool HasMisplacedOperand() const;
+  /// Returns true if an operand has a number below 0 somewhere and nowhere one above: the outside was taken
+  /// for the inside.
+  bool HasOperandInsideOut() const;
   /// Returns true if an operand whose bit is set encloses some region otherwise than once.
   bool HasOverlap(unsigned operands = ~0u) const;
 

@@ -68,8 +68,9 @@ class QORPolyOverlayWNPropagator {
   unsigned RefuseOverlaps = 0;
 
   /// Whether a run fails when the numbers of a triangle contradict the place where it lies. Some thousand
-  /// triangles are tested. Exact points are not. In runs without a tolerance that refuse overlaps, unless
-  /// their points lie on a grid, the test is only whether each operand begins where nothing encloses it.
+  /// triangles are tested. On exact points, the test is only whether an operand is inside out. In runs
+  /// without a tolerance that refuse overlaps, unless their points lie on a grid, the test is only whether
+  /// each operand begins where nothing encloses it.
   bool RefuseMisplaced = false;
 
   /// Hands over what a run has found out about the meshes of the touched faces, by their ids; it may be

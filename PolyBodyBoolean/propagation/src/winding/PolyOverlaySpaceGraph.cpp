@@ -1,6 +1,7 @@
 #include "PolyOverlaySpaceGraph.h"
 
 #include <algorithm>
+#include <set>
 
 namespace PolyOverlay {
 
@@ -70,6 +71,15 @@ Windings SpaceGraph::GetNumbers(int side) const {
 
 void SpaceGraph::Step(const Crossing& crossing, Windings& numbers) const {
   if (crossing.enter != crossing.leave) numbers.Add(_jumps[crossing.enter / 2], crossing.enter % 2 ? -1 : 1);
+}
+
+bool SpaceGraph::HasOperandInsideOut() const {
+  std::set<int> above, below;
+  for (int side = 0; side < 2 * std::ssize(_jumps); ++side)
+    for (const Windings::Item& item : GetNumbers(side))
+      if (!HasBit(_toleratedOperands, item.operand, false))
+        (item.value > 0 ? above : below).insert(item.operand);
+  return !std::ranges::includes(above, below);
 }
 
 bool SpaceGraph::HasOverlap(unsigned operands) const {

@@ -141,7 +141,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
       graph.HasContradiction() || (RefuseBorders && graph.HasBorder()) ||
       (RefuseOverlaps != 0 && graph.HasOverlap(RefuseOverlaps)) ||
       (isTested && HasWrongWindingNumber(graph)) ||
-      (RefuseMisplaced && _doubt == 0 && !_overlay.IsExactArithmetic() && graph.HasMisplacedOperand());
+      (RefuseMisplaced && _doubt == 0 && !_overlay.IsExactArithmetic() && graph.HasMisplacedOperand()) ||
+      (RefuseMisplaced && _overlay.IsExactArithmetic() && graph.HasOperandInsideOut());
   if (isWrong && !_debugObserver) return E_FAIL;
   if (numbersVolumes) ClearVolume(_overlay);
   HRESULT code = Store(graph, numbersVolumes);
