@@ -67,10 +67,10 @@ class QORPolyOverlayWNPropagator {
   /// other it may hold for a part only.
   unsigned RefuseOverlaps = 0;
 
-  /// Whether a run fails when the numbers of a triangle contradict the place where it lies. Some thousand
-  /// triangles are tested. On exact points, the test is only whether an operand is inside out. In runs
-  /// without a tolerance that refuse overlaps, unless their points lie on a grid, the test is only whether
-  /// each operand begins where nothing encloses it.
+  /// Whether a run fails when an operand is inside out, or when the numbers of a triangle contradict the
+  /// place where it lies. Some thousand triangles are tested. Exact points are not. In runs without a
+  /// tolerance that refuse overlaps, unless their points lie on a grid, the test is only whether each operand
+  /// begins where nothing encloses it.
   bool RefuseMisplaced = false;
 
   /// Hands over what a run has found out about the meshes of the touched faces, by their ids; it may be

@@ -142,7 +142,7 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
       (RefuseOverlaps != 0 && graph.HasOverlap(RefuseOverlaps)) ||
       (isTested && HasWrongWindingNumber(graph)) ||
       (RefuseMisplaced && _doubt == 0 && !_overlay.IsExactArithmetic() && graph.HasMisplacedOperand()) ||
-      (RefuseMisplaced && _overlay.IsExactArithmetic() && graph.HasOperandInsideOut());
+      (RefuseMisplaced && graph.HasOperandInsideOut());
   if (isWrong && !_debugObserver) return E_FAIL;
   if (numbersVolumes) ClearVolume(_overlay);
   HRESULT code = Store(graph, numbersVolumes);
