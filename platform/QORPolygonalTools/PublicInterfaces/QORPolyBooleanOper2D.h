@@ -13,7 +13,7 @@ class QORPolyFace2D;
 /// Makes the planar overlay of the bars of a polygon, for two operands at once.
 ///
 ///     QORPolyPolygon2D polygon;
-///     QORPolyBooleanOper2D boolean(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating));
+///     QORPolyBooleanOper2D boolean{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
 ///     boolean.Set(polygon);
 ///     const QORMathPoint2D outline[] = {{0, 0}, {4, 0}, {4, 4}, {0, 4}};  // a hole runs clockwise
 ///     QORPolyVertex2D* corners[4];
