@@ -303,6 +303,24 @@ TEST(JoinDecimate, LooserRulesLetEdgesGoAndKeepTheSurfaceClosed) {
   EXPECT_GE(Poly::GetNbFacets(*builder.Run()), 1);
 }
 
+/// Gives each vertex the texture coordinates of its place.
+template <class Texture>
+void SetTexture(const QORPolyBody& body, const Texture& texture) {
+  test::ForEachVertex(body, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+    mesh.AddVertexTextureCoordLayer();
+    mesh.GetVertexTextureCoordLayer()->Set(vertex, texture(p));
+  });
+}
+
+/// Takes the texture along, down to a share of the triangles, however far the surface moves.
+Body DecimateWithTexture(Builder& builder, const QORPolyBody& body, double share) {
+  builder.DoProcessTextureLayer(true);
+  builder.DoDecimateTargetPercentage(true, share);
+  builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
+  builder.AddPolyBody(body);
+  return builder.Run();
+}
+
 TEST(JoinDecimate, EachSideOfASeamKeepsToItsChart) {
   using Texture = std::function<QORMathPoint2D(int face, const QORMathPoint&)>;
   test::Random unused(0);
@@ -347,12 +365,8 @@ TEST(JoinDecimate, EachSideOfASeamKeepsToItsChart) {
     };
     forEachCorner(*body, [](auto& layer, int vertex, const QORMathPoint2D& uv) { layer.Set(vertex, uv); });
     Builder builder;
-    builder.DoProcessTextureLayer(true);
     builder.DoMergeEdgeBars(true);
-    builder.DoDecimateTargetPercentage(true, 0.1);
-    builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
-    builder.AddPolyBody(*body);
-    const Body result = builder.Run();
+    const Body result = DecimateWithTexture(builder, *body, 0.1);
     ASSERT_EQ(result->GetNbFaces(), body->GetNbFaces()) << name;
     EXPECT_LE(Poly::GetNbFacets(*result), 0.1 * Poly::GetNbFacets(*body)) << name;
     double worst = 0;
@@ -389,13 +403,10 @@ TEST(JoinDecimate, AVanishedChartLeavesNothingInTheTexture) {
 
   Builder builder;
   builder.DoMergeFaces(true, 1);
-  builder.DoProcessTextureLayer(true);
   builder.DoMergeEdgeBars(true);
-  builder.DoDecimateTargetPercentage(true, 0.1);
-  builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
-  builder.AddPolyBody(*body);
+  const Body result = DecimateWithTexture(builder, *body, 0.1);
   double worst = 0;
-  test::ForEachVertex(*builder.Run(), [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+  test::ForEachVertex(*result, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
     QORMathPoint2D uv;
     mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
     worst = std::max(worst, std::min(std::abs(uv.x - p.x), std::abs(uv.x - p.x - Jump)));
@@ -406,19 +417,15 @@ TEST(JoinDecimate, AVanishedChartLeavesNothingInTheTexture) {
 TEST(JoinDecimate, TexturesStayInPlaceOnBodiesOfAnySize) {
   for (const double radius : {1e-3, 1.0, 1e3}) {
     const Body ball = test::MakeBody(test::Sphere({}, radius, 12));
-    test::ForEachVertex(*ball, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
-      mesh.AddVertexTextureCoordLayer();
-      mesh.GetVertexTextureCoordLayer()->Set(vertex, {(p.x + 0.3 * p.z) / radius, p.y / radius});
+    SetTexture(*ball, [&](const QORMathPoint& p) {
+      return QORMathPoint2D((p.x + 0.3 * p.z) / radius, p.y / radius);
     });
     for (const bool staysInside : {false, true}) {
       Builder builder;
-      builder.DoProcessTextureLayer(true);
       builder.DoKeepTextureCoordinatesInsideCharts(staysInside);
-      builder.DoDecimateTargetPercentage(true, 0.1);
-      builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
-      builder.AddPolyBody(*ball);
+      const Body result = DecimateWithTexture(builder, *ball, 0.1);
       double most = 0;
-      test::ForEachVertex(*builder.Run(), [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+      test::ForEachVertex(*result, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
         QORMathPoint2D uv;
         mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
         EXPECT_NEAR(uv.x, (p.x + 0.3 * p.z) / radius, 0.01) << radius;
@@ -439,20 +446,14 @@ TEST(JoinDecimate, TexturesStayInPlaceWhereBodiesTouchThemselves) {
     std::vector<int> faces;
     for (std::size_t t = 0; t < skin.triangles.size(); ++t) faces.push_back(static_cast<int>(t / 2));
     const Body body = test::MakeBody(skin, faces);
-    test::ForEachVertex(*body, [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
-      mesh.AddVertexTextureCoordLayer();
-      mesh.GetVertexTextureCoordLayer()->Set(vertex, {p.x + 0.3 * p.z, p.y - 0.2 * p.z});
-    });
+    SetTexture(*body, [](const QORMathPoint& p) { return QORMathPoint2D(p.x + 0.3 * p.z, p.y - 0.2 * p.z); });
     for (const bool mergesVertices : {false, true}) {
       Builder builder;
-      builder.DoProcessTextureLayer(true);
       builder.DoMergeEdgeBars(round % 2);
       builder.DoAllowVertexMerge(mergesVertices);
-      builder.DoDecimateTargetPercentage(true, 0.3);
-      builder.SetChordalDeviation(QORMathInfinite, QORMathInfinite);
-      builder.AddPolyBody(*body);
+      const Body result = DecimateWithTexture(builder, *body, 0.3);
       double worst = 0;
-      test::ForEachVertex(*builder.Run(), [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+      test::ForEachVertex(*result, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
         QORMathPoint2D uv;
         mesh.GetVertexTextureCoordLayer()->Get(vertex, uv);
         worst = std::max(worst, std::hypot(uv.x - p.x - 0.3 * p.z, uv.y - p.y + 0.2 * p.z));

@@ -16,9 +16,9 @@ namespace Poly::HWO {
 zul::SharedPtr<QORPolyBody> SewGaps(const QORPolyBodyOperandInfo& operand, double tolerance,
                                     QORPolyBodyNaryObserverConcatenator* origins);
 
-/// Adds one face of all triangles that close holes whose rims tell what is missing. Other holes stay open, and
-/// so do sheets; but then the body stays as it is if triangles would join pieces. `joinsPieces` gets whether
-/// some would.
+/// Adds one face of all triangles that close holes whose rims tell what is missing. Other holes stay open,
+/// and so do sheets. `joinsPieces` gets whether some triangles join pieces of the body. If so, and if
+/// anything stays open, nothing is added: a wall between two pieces may stand in the place of a third.
 HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress, bool& joinsPieces);
 
 }  // namespace Poly::HWO
