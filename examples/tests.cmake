@@ -53,6 +53,9 @@ add_test(NAME example_planning COMMAND example_planning ${PROJECT_BINARY_DIR}/pl
 set_tests_properties(example_planning PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_faces COMMAND example_faces ${data}/block.obj ${data}/knob.off)
 set_tests_properties(example_faces PROPERTIES PASS_REGULAR_EXPRESSION "6 faces, 12 edges and 8 vertices.*sphere of radius 13 mm")
+# The block parts each side of the pin in two, and both halves keep its name.
+add_test(NAME example_drill COMMAND example_drill ${data}/block.obj ${data}/bolt.obj)
+set_tests_properties(example_drill PROPERTIES PASS_REGULAR_EXPRESSION "part 1: 1564 mm2.*tool 7: 108 mm2.*tool 7: 108 mm2")
 add_test(NAME example_deviation COMMAND example_deviation ${data}/ball.off ${data}/block.obj ${PROJECT_BINARY_DIR}/deviation.ply)
 set_tests_properties(example_deviation PROPERTIES PASS_REGULAR_EXPRESSION "deviation -10.66 to 25 mm")
 # Outside a model that is inside out.

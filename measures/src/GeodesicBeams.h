@@ -7,7 +7,7 @@
 
 namespace Poly::Measures {
 
-/// Finds the shortest way between two points of a surface, exact but for rounding.
+/// Finds the shortest way between two points of a surface: no other is shorter by more than a millionth.
 ///
 /// The tables are kept from search to search, and only what a search touched is cleared, so that short ways
 /// cost little on a large surface.

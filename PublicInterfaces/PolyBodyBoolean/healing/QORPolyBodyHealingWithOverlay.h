@@ -32,8 +32,8 @@ class Impl;
 /// result, too, but it may lack a part. `QORPolyBodyRepair` tries both, and checks what comes.
 ///
 /// The input is never changed, and must outlive the operator's use together with its transformation. The
-/// result stands in the frame of the first operand and does not depend on the number of threads. A progress
-/// callback that refuses ends a run with E_ABORT; the operator can then run again.
+/// result stands in the frame of the first operand, has no texture, and does not depend on the number of
+/// threads. A progress callback that refuses ends a run with E_ABORT; the operator can then run again.
 class QOR_EXPORT QORPolyBodyHealingWithOverlay {
  public:
   /// The bits of the argument of `ContinueAndEndRun`: steps of `ContactBasic` that are left out.

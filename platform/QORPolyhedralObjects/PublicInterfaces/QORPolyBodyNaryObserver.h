@@ -9,7 +9,8 @@ class QORPolyBodyBinaryObserver;
 class QORPolyBodyUnaryObserver;
 
 /// Hears from which operand cells the cells of a result come. `Begins` comes first, then the cells, then
-/// `Result` when there is a body, then `Ends`. Each cell stands between its `Begin...` and its `End...`.
+/// `Result` when there is a body, then `Ends`. Each cell stands between its `Begin...` and its `End...`. An
+/// operator that has to try another way calls `Begins` again: forget then what you have heard before.
 class QOR_EXPORT QORPolyBodyNaryObserver {
  public:
   using Operands = std::span<const QORPolyBodyOperandInfo>;

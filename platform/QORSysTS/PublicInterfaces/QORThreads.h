@@ -5,8 +5,7 @@
 #include "QORExport.h"
 #include "QORResult.h"
 
-/// A thread of its own, for the few stages that keep their own pool. Derive from it and do the work in
-/// `Begin`; `Join` before the derived object goes away.
+/// A thread. Derive from it and do the work in `Begin`; `Join` before the derived object goes away.
 class QOR_EXPORT QORThreads {
  public:
   QORThreads() = default;

@@ -17,8 +17,7 @@ class QORPolyBodyNaryObserver;
 /// new edges. The result stands in the frame of the first operand, and has volumes if an operand can have
 /// some.
 ///
-/// Whatever the name says, there is no grid: no coordinate is snapped. The files and the namespace that serve
-/// this class alone are named after it.
+/// Whatever the name says, there is no grid: no coordinate is snapped.
 class QORPolyBodyGriddedBoolean {
  public:
   class FaceSplitListener {
