@@ -12,7 +12,8 @@ namespace {
 constexpr char Help[] = R"(heal IN RESULT TOLERANCE
 
 Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles. TOLERANCE is a
-length in the unit of the file, at least 0: gaps up to it are closed, and 0 closes none.
+length in the unit of the file, at least 0: gaps up to it are closed, and with 0 only those that
+rounding has left between faces.
 
 Then holes get lids, crossings are resolved and inner walls go; cavities stay. If that gives no
 closed solid because of wider gaps, the program fails and names a tolerance that closes them.)";

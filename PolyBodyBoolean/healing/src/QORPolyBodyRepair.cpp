@@ -331,7 +331,9 @@ class QORPolyBodyRepair::Impl {
     if (code == S_OK) way.widestFin = std::numeric_limits<double>::infinity();
     const HRESULT next = Attempt(way, operand, origins);
     if (next == E_ABORT || FAILED(code)) return next;
-    if (HasWholeSolid(next) && (!HasWholeSolid(code) || !HaveOtherVolumes(*given, *result, width)))
+    // Merging joins solids. Where it has made more of them, it has cut finer details in two, or left films.
+    if (HasWholeSolid(next) && (!HasWholeSolid(code) || (result->GetNbVolumes() <= given->GetNbVolumes() &&
+                                                         !HaveOtherVolumes(*given, *result, width))))
       return next;
     Tell("the body before that is taken, since this one is no better");
     result = given;
@@ -340,17 +342,21 @@ class QORPolyBodyRepair::Impl {
 
   /// For solids with holes: gaps within the tolerance are sewn, then holes get lids.
   HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
+    QORMathBox box;
+    if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
+      return failure;
+    const double size = box.GetDiagonal().Norm();
+    // Both as shares of the size. Faces with points of their own lie apart by what rounding has moved these,
+    // on both sides and along each axis.
+    constexpr double RoundedGap = 4 * RoundingOfFiles, WidestGap = 0.005;
     bool joinsPieces = false, unused = false;
-    const HRESULT code = SewAndFill(operand, _contactTolerance, origins, joinsPieces);
+    const HRESULT code =
+        SewAndFill(operand, std::max(_contactTolerance, RoundedGap * size), origins, joinsPieces);
     if (FAILED(code) || (HasWholeSolid(code) && !joinsPieces)) return code;
     // Where pieces lie apart, each has got lids of its own, or walls from one to another: the loose sides of
     // a part become thin plates, or blocks between two of them. They are one part if it takes shape when
     // wider gaps are sewn.
-    constexpr double WidestGap = 0.005;  // as a share of the size
-    QORMathBox box;
-    if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
-      return failure;
-    const double width = WidestGap * box.GetDiagonal().Norm();
+    const double width = WidestGap * size;
     Tell("wider gaps are sewn, to see whether pieces that lie apart are one part");
     const auto lacking = std::exchange(result, nullptr);
     const HRESULT whole = SewAndFill(operand, width, nullptr, unused);

@@ -19,10 +19,10 @@ class QORProgressCallback;
 /// 2. every enclosed piece of space as a volume, with all walls, and holes filled on request.
 ///
 /// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts, so they refuse one with holes
-/// that are not filled. Only the external hull closes such a body: it sews gaps up to the contact tolerance
-/// and puts lids on holes. That solid may keep vertices closer together than the resolution. The hull also
-/// joins solids that lie flush but for rounding. Solids that have come inside out are turned, each with its
-/// cavities.
+/// that are not filled. Only the external hull closes such a body: it sews gaps up to the contact tolerance,
+/// at least those that rounding leaves between faces with points of their own, and puts lids on holes. That
+/// solid may keep vertices closer together than the resolution. The hull also joins solids that lie flush but
+/// for rounding. Solids that have come inside out are turned, each with its cavities.
 ///
 /// Sheets beside and on solids stay if the options want them. `Run` answers S_FALSE if the result lacks
 /// something all the same, such as a sheet of a hull that had to be closed, or if a sheet may be a solid with

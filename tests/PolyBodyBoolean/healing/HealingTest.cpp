@@ -1436,23 +1436,71 @@ TEST(Repair, HandsOutNoSheetThatWasSolid) {
   EXPECT_EQ(QORPolyBodyRepair(options).Run(*MakeBody(solid), nullptr, nullptr), E_FAIL);
 }
 
+/// Each side with points of its own, and moved outwards by the gap.
+Soup LooseSides(const Soup& part, double gap) {
+  Soup loose = Exploded(part);
+  for (std::size_t t = 0; t < part.triangles.size(); ++t) {
+    const QORMathPoint& corner = part.Corner(t, 0);
+    const QORMathVector normal = (part.Corner(t, 1) - corner) ^ (part.Corner(t, 2) - corner);
+    for (const int point : loose.triangles[t])
+      loose.points[point] = loose.points[point] + normal.Normalized() * gap;
+  }
+  return Welded(loose);
+}
+
 /// Walls between two sides of an angle bar can close all of them, and then also fill its hollow.
 TEST(Repair, RefusesTheLooseSidesOfAnAngleBar) {
   constexpr double Gap = 0.005;
   const Soup bar = Prism({{0, 0}, {3, 0}, {3, 1}, {1, 1}, {1, 3}, {0, 3}}, 0, 2);
-  Soup loose = Exploded(bar);
-  for (std::size_t t = 0; t < bar.triangles.size(); ++t) {
-    const QORMathPoint& corner = bar.Corner(t, 0);
-    const QORMathVector normal = (bar.Corner(t, 1) - corner) ^ (bar.Corner(t, 2) - corner);
-    for (const int point : loose.triangles[t])
-      loose.points[point] = loose.points[point] + normal.Normalized() * Gap;
-  }
-  const BodyPtr body = MakeBody(Welded(loose));
+  const BodyPtr body = MakeBody(LooseSides(bar, Gap));
   QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
   hull.SetVolumeExtraction(hull.ExternalHull);
   EXPECT_EQ(QORPolyBodyRepair(hull).Run(*body, nullptr, nullptr), E_FAIL);
   hull.SetContactTolerance(2 * Gap);
   ExpectSolid(Repair(*body, hull), Volume(bar), Gap * Area(bar));
+}
+
+/// The slot is hardly wider than the gaps that are sewn.
+TEST(Repair, SewsFacesThatRoundingHasParted) {
+  constexpr double Slot = 5e-4;
+  const Soup part =
+      Prism({{0, 0}, {3, 0}, {3, 1}, {1 + Slot, 1}, {1 + Slot, 0.5}, {1, 0.5}, {1, 3}, {0, 3}}, 0, 2);
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  for (const double gap : {1e-7, 1e-6, 1e-5}) {
+    const BodyPtr solid = Repair(*MakeBody(LooseSides(part, gap)), hull);
+    ExpectSolid(solid, Volume(part), 2 * gap * Area(part));
+    EXPECT_NEAR(Area(SoupOf(solid)), Area(part), 1e-3);
+  }
+}
+
+/// Two wings hang together by a web that is thinner than the rounding of the block, and must not fall apart.
+TEST(Repair, SparesTheDetailsOfASmallSolidBesideALargeOne) {
+  const Soup wings = Prism({{0, 0}, {5, 0}, {5, 5}, {2.5, 0.05}, {0, 5}}, 0, 5);
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  const BodyPtr both = Repair(*MakeBody(Together({wings, Cube(10, 0, 0, 10000)})), hull);
+  ASSERT_TRUE(both);
+  EXPECT_EQ(both->GetNbVolumes(), 2);
+}
+
+/// The side of a disc slants inwards to a top with half as many corners. Its slits stay open, so a bottom
+/// that is put back would leave the rest to lids that do not fit.
+TEST(Repair, ClosesAllHolesOfAPieceInOneWay) {
+  Soup disc = Prism(RegularPolygon(12, 10), 0, 1), top = Prism(RegularPolygon(6, 9), 0, 1);
+  for (QORMathPoint& point : disc.points)
+    if (point.z > 0) point = {0.9 * point.x, 0.9 * point.y, 1};
+  const double volume = Volume(disc);
+  const auto keep = [](Soup& soup, auto isKept) {
+    std::erase_if(soup.triangles, [&](const auto& corners) {
+      return !isKept(std::ranges::count_if(corners, [&](int corner) { return soup.points[corner].z > 0; }));
+    });
+  };
+  keep(disc, [](int nbHigh) { return nbHigh % 3 != 0; });
+  keep(top, [](int nbHigh) { return nbHigh == 3; });
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  ExpectSolid(Repair(*MakeBody(Together({disc, top})), hull), volume, 1e-6);
 }
 
 /// The sheet has less area than the fin of a long gap.

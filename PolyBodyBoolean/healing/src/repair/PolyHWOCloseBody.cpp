@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "CloseHoles.h"
+#include "HoleRims.h"
 #include "PolyBarTriangles.h"
 #include "PolyDisjointSets.h"
-#include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyStitcher.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyMeshImpl.h"
 
@@ -16,18 +18,15 @@ namespace Poly::HWO {
 
 namespace {
 
-using Builder = QORPolyBodyJoinDecimateBuilder;
-
-struct InputCells final : Builder::InputCellObserver {
-  void ReactToInputCell(QORPolyCell* cell, unsigned tag) override { cells[tag] = cell; }
-  void SetOutputBodyIndex(unsigned) override {}
+struct InputCells final : QORPolyBodyStitcher::InputCellObserver {
+  void ReactToCell(QORPolyCell* cell, unsigned tag) override { cells[tag] = cell; }
 
   std::map<unsigned, QORPolyCell*> cells;  ///< by tag
 };
 
 /// Tells a filiation of the faces. Those of edges and vertices follow from these.
-struct OutputCells final : Builder::OutputCellObserver {
-  void ReactToOutputCell(unsigned parentTag, QORPolyCell* cell) override {
+struct OutputCells final : QORPolyBodyStitcher::OutputCellObserver {
+  void ReactToCell(unsigned parentTag, QORPolyCell* cell) override {
     QORPolyFace* const face = cell->GetDimension() == 2 ? static_cast<QORPolyFace*>(cell) : nullptr;
     const auto parent = input.cells.find(parentTag);
     if (!face || parent == input.cells.end()) return;
@@ -45,19 +44,30 @@ struct OutputCells final : Builder::OutputCellObserver {
   QORPolyBodyNaryObserver* observer;
 };
 
+/// Returns the pieces of the mesh that hang together by their corners, as sets of vertices.
+DisjointSets FindPieces(const QORIPolyMesh& mesh) {
+  DisjointSets pieces(mesh.GetMaxVertexIndex() + 1);
+  for (const auto& [a, b, c] : ReadCorners(mesh)) {
+    pieces.Unite(a, b);
+    pieces.Unite(a, c);
+  }
+  return pieces;
+}
+
 }  // namespace
 
 zul::SharedPtr<QORPolyBody> SewGaps(const QORPolyBodyOperandInfo& operand, double tolerance,
                                     QORPolyBodyNaryObserverConcatenator* origins) {
   QORPolyBodyNaryObserver* const observer = origins ? origins->LocalObserver() : nullptr;
   if (observer) observer->Begins({&operand, 1});
-  Builder builder;
-  builder.DoStitching(true, tolerance);
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(tolerance);
+  stitcher.DoFlipBadlyOrientedFaces(false);
   InputCells input;
   OutputCells output(operand, input, observer);
   QORPolyBody* made = nullptr;
-  HRESULT code = builder.AddPolyBody(*operand.body, nullptr, &input);
-  if (SUCCEEDED(code)) code = builder.Run(made, observer ? &output : nullptr);
+  HRESULT code = stitcher.AddPolyBody(*operand.body, nullptr, &input);
+  if (SUCCEEDED(code)) code = stitcher.Run(made, observer ? &output : nullptr);
   const auto sewn = zul::SharedPtr<QORPolyBody>::Attach(made);
   if (observer && sewn) observer->Result(sewn.get(), operand.transformation);
   if (observer) observer->Ends(code);
@@ -70,26 +80,32 @@ HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress, bool& 
   HRESULT code = QORPolyBodyToPolyMeshConverter().Run(body, *mesh);
   if (FAILED(code)) return code;
   const int nbGiven = mesh->GetMaxTriangleIndex(), nbVertices = mesh->GetMaxVertexIndex();
-  DisjointSets pieces(nbVertices + 1);
-  for (const auto& [a, b, c] : ReadCorners(*mesh)) {
-    pieces.Unite(a, b);
-    pieces.Unite(a, c);
-  }
+  const DisjointSets givenPieces = FindPieces(*mesh);
   int nbOpenSides = 0;
   code = Holes::CloseHoles(*mesh, progress, nbOpenSides);
   if (FAILED(code)) return code;
-  if (mesh->GetMaxTriangleIndex() == nbGiven) return S_FALSE;
-  for (int triangle = nbGiven + 1, a, b, c; triangle <= mesh->GetMaxTriangleIndex(); ++triangle)
-    if (SUCCEEDED(mesh->GetTriangle(triangle, a, b, c)) && std::max({a, b, c}) <= nbVertices)
-      joinsPieces = joinsPieces || pieces.Find(a) != pieces.Find(b) || pieces.Find(a) != pieces.Find(c);
+  TriangleList added = ReadCorners(*mesh);
+  added.erase(added.begin(), added.begin() + nbGiven + 1);
+  for (const auto& [a, b, c] : added)
+    if (std::max({a, b, c}) <= nbVertices)
+      joinsPieces = joinsPieces || givenPieces.Find(a) != givenPieces.Find(b) ||
+                    givenPieces.Find(a) != givenPieces.Find(c);
   // Where others stay open, a wall between two pieces may stand in the place of one of these.
   if (joinsPieces && nbOpenSides > 0) return S_FALSE;
+
+  const DisjointSets pieces = FindPieces(*mesh);
+  std::set<int> openPieces;
+  for (const auto& [vertex, next] : Holes::FindFreeSides(*mesh)) openPieces.insert(pieces.Find(vertex));
+  std::erase_if(added, [&](const auto& corners) { return openPieces.contains(pieces.Find(corners[0])); });
+  if (added.empty()) return S_FALSE;
   const auto patches = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
-  for (int triangle = nbGiven + 1; triangle <= mesh->GetMaxTriangleIndex(); ++triangle) {
-    QORMathPoint points[3];
-    if (FAILED(mesh->GetTrianglePoints(triangle, points[0], points[1], points[2]))) continue;
+  for (const auto& corners : added) {
     int vertices[3], number;
-    for (int i = 0; i < 3 && SUCCEEDED(code); ++i) code = patches->AddVertex(points[i], vertices[i]);
+    for (int i = 0; i < 3 && SUCCEEDED(code); ++i) {
+      QORMathPoint point;
+      mesh->GetVertexPosition(corners[i], point);
+      code = patches->AddVertex(point, vertices[i]);
+    }
     if (SUCCEEDED(code)) code = patches->AddTriangle(vertices[0], vertices[1], vertices[2], number);
     if (FAILED(code)) return code;
   }
