@@ -11,18 +11,19 @@
 /// them each vertex moves straight.
 ///
 /// The result covers that boundary with triangles that are not sewn together and may also lie inside. First
-/// come the *elbows*, triangles of the mesh at the positions where they face away from the way; then the
+/// come the *elbows*, triangles of the mesh at the ends of the way and where it bends; then the
 /// *interpolations*, two triangles for each step of a bar of the silhouette or of the border. A closed mesh
-/// whose triangles face inwards is taken turned over. After a straight motion to which no triangle is
-/// parallel the result is closed, and an exact boolean takes it. After any other motion,
+/// whose triangles face inwards is taken turned over. As long as a closed mesh does not turn, the result is
+/// closed, too, and an exact boolean takes it. After any motion,
 /// `QORPolyExactBoolean3D::RunEnvelopComputation` takes the outer surface of the result.
 class QOR_EXPORT QORPolyBodySweptVolumeOper : public QORPolyBodyVOCOper {
  public:
   /// Each tells where all vertices of the mesh lie at one position.
   using PositionLayers = std::vector<zul::SharedPtr<const QORIPolyVertexPositionConstLayer>>;
 
-  /// Of the tolerances, the length epsilon says which moves are none, and the resolution, up to 0.001, is the
-  /// cosine up to which a motion counts as parallel to a triangle.
+  /// Of the tolerances, the length epsilon says which moves are none. A triangle counts as turning only if
+  /// the cosines between its normal and the motions of its corners go beyond the resolution, or 0.001 if that
+  /// is less, to both sides of 0.
   explicit QORPolyBodySweptVolumeOper(const QORTolerance* tolerance = nullptr);
 
   /// Positions of the mesh as a whole, which are copied. The earlier ones go, also when these are refused
@@ -37,8 +38,8 @@ class QOR_EXPORT QORPolyBodySweptVolumeOper : public QORPolyBodyVOCOper {
   HRESULT GetPositions(PositionLayers& layers) const;
   int GetNbPositions() const { return static_cast<int>(_placements.size() + _layers.size()); }
 
-  /// The mesh is a sheet, not the skin of a solid: both of its sides count, and all of it stands at both
-  /// ends.
+  /// The mesh is a sheet, not the skin of a solid: all of it stands at both ends. So it is with every mesh
+  /// that is not closed.
   void SetInputAsSurfaces(bool asSurfaces) { _asSurfaces = asSurfaces; }
   bool GetInputAsSurfaces() const { return _asSurfaces; }
   void SetProgressCallback(QORProgressCallback* callback) { _callback = callback; }
@@ -53,34 +54,37 @@ class QOR_EXPORT QORPolyBodySweptVolumeOper : public QORPolyBodyVOCOper {
 
  private:
   using Corners = std::array<int, 3>;
-  /// A triangle at one position.
-  struct Placed {
-    std::array<QORMathPoint, 3> points;
-    QORMathVector normal;  ///< zero without an area
+  /// Of all vertices at one position, by their number.
+  using Points = std::vector<QORMathPoint>;
+  /// How a triangle goes from one position to the next: to its back or nowhere, to its front, or one corner
+  /// to its front and another one to its back.
+  enum class Way : char { Behind, Ahead, Turning };
+  /// A triangle at one of its bars.
+  struct Side {
+    std::pair<int, int> bar;  ///< the vertex with the lower number comes first
+    int triangle;
+    bool isForward;  ///< the triangle passes the first vertex before the second
+    auto operator<=>(const Side&) const = default;
   };
-  /// A side of a triangle on its way from one position to the next.
-  struct Step;
 
   HRESULT Sweep();
   void ReleasePositions();
   void InitUseFlippedTriangles();
   void ComputeElbows();
   HRESULT ComputeInterpolations();
-  /// The triangle before and after is null at the ends of the way.
-  bool IsElbow(const Placed* before, const Placed& here, const Placed* after) const;
-  void AddBorderQuad(const Step& step);
-  /// The normals are those of the neighbour across the side, at both positions.
-  void AddSilhouetteQuad(const Step& step, const std::array<QORMathVector, 2>& neighbor);
-  bool IsSilhouette(const Step& step, const std::array<QORMathVector, 2>& neighbor, bool retreating) const;
+  void AddQuad(const QORMathPoint& start, const QORMathPoint& end, const QORMathPoint& movedStart,
+               const QORMathPoint& movedEnd);
   /// Tells the callback about fifty times for each of the two stages.
   void Report(std::int64_t done);
 
   Corners GetTriangleVertices(int triangle) const;
-  QORMathPoint GetPosition(int vertex, int position) const;
-  std::array<QORMathPoint, 3> GetTrianglePosition(const Corners& corners, int position) const;
-  QORMathVector GetTriangleNormal(const Corners& corners, int position) const;
-  Placed GetTrianglePositionAndNormal(const Corners& corners, int position) const;
-  bool GetTriangleNeighborOfBar(int triangle, int a, int b, int& neighbor);
+  Points GetPoints(int position) const;
+  QORMathVector GetNormal(int triangle, const Points& points) const;
+  Way GetWay(int triangle, const Points& from, const Points& to) const;
+  /// By the number of the triangle.
+  std::vector<Way> GetWays(const Points& from, const Points& to) const;
+  /// Those of one bar stand together.
+  std::vector<Side> GetSides() const;
 
   double _degeneracyTolerance, _angularTolerance;
   std::vector<QORMathTransformation> _placements;
@@ -91,5 +95,5 @@ class QOR_EXPORT QORPolyBodySweptVolumeOper : public QORPolyBodyVOCOper {
   // Of one run.
   std::int64_t _progressTotal = 0, _nextReport = 0;
   bool _flipped = false;
-  QORRawCollint _neighbors;
+  bool _isSheet = false;  ///< encloses nothing by itself, so that all of it has to stand at both ends
 };

@@ -9,6 +9,7 @@
 #include "QORPolyBodySweptVolumeServices.h"
 #include "QORPolyBodyThicknessOper.h"
 #include "QORPolySurfaceVertexNNormalsLayer.h"
+#include "Voxels.h"
 
 namespace {
 
@@ -113,15 +114,12 @@ TEST(Sweep, TheSpaceThatASlidingPartNeeds) {
     const double scale = round % 3 == 2 ? 0.01 : 1;
     const Soup part = Moved(RandomHull(random, 12), QORMathTransformation::Scaling(scale));
     const QORMathVector way = RandomMotion(random) * QORMathVector(5 * scale, 0, 0);
-    double shadowTimesLength = 0, smallestCosine = 1;
+    double shadowTimesLength = 0;
     for (std::size_t t = 0; t < part.triangles.size(); ++t) {
       const QORMathVector area =
           (part.Corner(t, 1) - part.Corner(t, 0)) ^ (part.Corner(t, 2) - part.Corner(t, 0));
       shadowTimesLength += std::max(0.0, area * way / 2);
-      smallestCosine = std::min(smallestCosine, std::abs(area.Normalized() * way.Normalized()));
     }
-    if (smallestCosine < 0.002) continue;  // a face glides
-
     const Soup swept =
         Sweep(round % 2 ? Reversed(part) : part,
               {{}, QORMathTransformation(way * 0.25), QORMathTransformation(way)}, false,
@@ -140,6 +138,43 @@ TEST(Sweep, AnInnerBendLeavesItClosed) {
     for (const QORMathPoint& p : {QORMathPoint(9, 1, 5), {1, 9, 5}})
       EXPECT_GT(WindingNumber(swept, p + t * way), 0.5) << t;
   EXPECT_NEAR(WindingNumber(swept, {8, 8, 3}), 0, 1e-9);
+}
+
+TEST(Sweep, ClosesAroundBendsAndStops) {
+  // Cubes that touch along edges slide along their faces, stand still, and cross their own way.
+  const QORMathVector stops[] = {{0, 0, 0}, {0, 0, 5}, {6, 0, 5}, {6, 0, 5}, {6, 0, 0}, {-2, 2, 4}};
+  Random random(5);
+  for (int round = 0; round < Cases(5); ++round) {
+    const Voxels part(random);
+    const QORMathTransformation turn = RandomMotion(random);
+    Placements way;
+    for (const QORMathVector& stop : stops) way.push_back(turn * QORMathTransformation(stop));
+    const Soup swept = Sweep(part.Skin(), way);
+    EXPECT_TRUE(IsClosed(swept));
+    for (int i = 0; i < Voxels::N; ++i) {
+      if (!part.IsFilled(i, i, i)) continue;
+      const QORMathPoint inside(i + 0.4, i + 0.5, i + 0.6);
+      for (int leg = 0; leg < 5; ++leg)
+        for (const double t : {0.01, 0.48, 0.99})
+          EXPECT_GT(WindingNumber(swept, turn * (inside + stops[leg] + t * (stops[leg + 1] - stops[leg]))),
+                    0.5);
+    }
+  }
+}
+
+TEST(Sweep, NoRayLeavesWhatTheCornersOfATurningPartPass) {
+  constexpr double Angle = 0.3;
+  const QORMathTransformation turn(Angle, QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1)));
+  const Soup swept = Sweep(Box({-3, -3, 0}, {3, 3, 5}), {{}, turn, {}});
+  Random random(6);
+  for (int round = 0; round < 200; ++round) {
+    const double angle = QORPI / 4 + Angle / 2 + round % 4 * QORPI / 2;
+    const QORMathPoint start(4.1 * std::cos(angle), 4.1 * std::sin(angle), 2.5);
+    const QORMathVector direction = RandomMotion(random) * QORMathVector(100, 0, 0);
+    const Soup ray{{start, start + direction, start + direction * 1.01 + QORMathVector(0, 1e-3, 1e-3)},
+                   {{0, 1, 2}}};
+    EXPECT_FALSE(MeetingPairs(ray, swept).empty()) << round;
+  }
 }
 
 TEST(Sweep, NoPositionOfATurningPartSticksOut) {
@@ -161,9 +196,14 @@ TEST(Sweep, NoPositionOfATurningPartSticksOut) {
 
 TEST(Sweep, ASheetStandsAtBothEndsAndItsBorderMakesWalls) {
   const Soup triangle{{{0, 0, 0}, {3, 0, 0}, {0, 4, 0}}, {{0, 1, 2}}};
-  const Soup swept = Sweep(triangle, {{}, QORMathTransformation(QORMathVector(0, 0, 2))}, true);
-  EXPECT_EQ(swept.triangles.size(), 8u);
-  EXPECT_NEAR(Area(swept), 2 * 6 + 12 * 2, 1e-12);
+  for (const double height : {2, -2})
+    for (const bool asSurfaces : {true, false}) {
+      const Soup swept =
+          Sweep(triangle, {{}, QORMathTransformation(QORMathVector(0, 0, height))}, asSurfaces);
+      EXPECT_EQ(swept.triangles.size(), 8u);
+      EXPECT_TRUE(IsManifold(swept));
+      EXPECT_NEAR(Volume(swept), 6 * 2, 1e-12);
+    }
 }
 
 TEST(Sweep, GoesOnAfterAStop) {

@@ -1,12 +1,15 @@
-// A body that moves through given positions sweeps over a volume. Its border consists of two kinds of pieces.
-// *Elbows* are triangles of the body at one of its positions, kept where they do not dive into what is swept
-// before or after. *Silhouettes* are quads that a bar sweeps between two positions; they arise where one of
-// the bar's two triangles faces the motion and the other one does not, like the outline of a shape that is
-// seen along the motion. Free borders of the mesh sweep quads everywhere.
+// A body that moves through given positions sweeps over a volume, which is covered step by step. In each step
+// a triangle goes *ahead*, to its front, and closes the end of the step, or it stays *behind* and closes the
+// start. A bar between the two kinds sweeps a quad, like the outline of a shape that is seen along the
+// motion. That makes a closed shell, whichever way the triangles go. The shells of two steps share the body
+// between them. Without it, what is left there are the *elbows*: triangles that go ahead before and not
+// after, and, turned over, those that do the opposite. So the result may cross itself inside, but no gap
+// leads in.
 //
-// The pieces are decided one by one and not cut along each other. So the result encloses the swept volume,
-// but may cross itself inside. A normal times a motion tells which way a triangle faces. The cost is the
-// number of triangles times the number of positions.
+// A triangle that *turns* about a line through itself goes both ways. It stands at both ends of the step, and
+// its bars sweep quads on all sides, which encloses what it passes on either side.
+//
+// The cost is the number of triangles times the number of positions.
 
 #include "QORPolyBodySweptVolumeOper.h"
 
@@ -24,13 +27,6 @@
 #include "QORPolyComputeTriangleNormal.h"
 
 using Poly::ThrowIfFailed;
-
-struct QORPolyBodySweptVolumeOper::Step {
-  /// Start and end of the side at the first position, then at the second.
-  std::array<QORMathPoint, 4> points;
-  std::array<QORMathVector, 2> motions;  ///< of its start and its end
-  std::array<QORMathVector, 2> normals;  ///< of the triangle at both positions
-};
 
 // ---- settings ----
 
@@ -102,39 +98,49 @@ QORPolyBodySweptVolumeOper::Corners QORPolyBodySweptVolumeOper::GetTriangleVerti
   return corners;
 }
 
-QORMathPoint QORPolyBodySweptVolumeOper::GetPosition(int vertex, int position) const {
-  QORMathPoint point;
-  if (_placements.empty()) {
-    ThrowIfFailed(_layers[position] ? _layers[position]->Get(vertex, point) : E_FAIL);
-  } else {
-    ThrowIfFailed(_mesh->GetVertexPosition(vertex, point));
-    point = _placements[position] * point;
+QORPolyBodySweptVolumeOper::Points QORPolyBodySweptVolumeOper::GetPoints(int position) const {
+  Points points(_mesh->GetMaxVertexIndex() + 1);
+  for (const int vertex : QORIPolySurfaceVertexIterator(*_mesh)) {
+    QORMathPoint& point = points[vertex];
+    if (_placements.empty()) {
+      ThrowIfFailed(_layers[position] ? _layers[position]->Get(vertex, point) : E_FAIL);
+    } else {
+      ThrowIfFailed(_mesh->GetVertexPosition(vertex, point));
+      point = _placements[position] * point;
+    }
+    if (!point.IsFinite()) Poly::ThrowExceptionHR(E_INVALIDARG);
   }
-  if (!point.IsFinite()) Poly::ThrowExceptionHR(E_INVALIDARG);
-  return point;
+  return points;
 }
 
-std::array<QORMathPoint, 3> QORPolyBodySweptVolumeOper::GetTrianglePosition(const Corners& corners,
-                                                                            int position) const {
-  return {GetPosition(corners[0], position), GetPosition(corners[1], position),
-          GetPosition(corners[2], position)};
+QORMathVector QORPolyBodySweptVolumeOper::GetNormal(int triangle, const Points& points) const {
+  const auto [a, b, c] = GetTriangleVertices(triangle);
+  return QORPolyComputeTriangleNormal(points[a], points[b], points[c]);
 }
 
-QORMathVector QORPolyBodySweptVolumeOper::GetTriangleNormal(const Corners& corners, int position) const {
-  return GetTrianglePositionAndNormal(corners, position).normal;
+QORPolyBodySweptVolumeOper::Way QORPolyBodySweptVolumeOper::GetWay(int triangle, const Points& from,
+                                                                   const Points& to) const {
+  const QORMathVector normals[] = {GetNormal(triangle, from), GetNormal(triangle, to)};
+  double most = 0, least = 0;  // cosines between the motions of the corners and the normals
+  for (const int corner : GetTriangleVertices(triangle)) {
+    const QORMathVector motion = to[corner] - from[corner];
+    if (motion.Norm() <= _degeneracyTolerance) continue;
+    for (const QORMathVector& normal : normals) {
+      const double cosine = motion.Normalized() * normal;
+      most = std::max(most, cosine);
+      least = std::min(least, cosine);
+    }
+  }
+  if (most > _angularTolerance && least < -_angularTolerance) return Way::Turning;
+  // All triangles of a face that slides in its plane go the same way, whatever rounding says of each.
+  return most + least > QORGetDefaultTolerance().GetNumericEpsilon() ? Way::Ahead : Way::Behind;
 }
 
-QORPolyBodySweptVolumeOper::Placed QORPolyBodySweptVolumeOper::GetTrianglePositionAndNormal(
-    const Corners& corners, int position) const {
-  const auto points = GetTrianglePosition(corners, position);
-  return {points, QORPolyComputeTriangleNormal(points[0], points[1], points[2])};
-}
-
-bool QORPolyBodySweptVolumeOper::GetTriangleNeighborOfBar(int triangle, int a, int b, int& neighbor) {
-  ThrowIfFailed(_mesh->GetTriangleNeighborsOfBar(a, b, _neighbors));
-  for (const int other : _neighbors)
-    if ((neighbor = other) != triangle) return true;
-  return false;
+std::vector<QORPolyBodySweptVolumeOper::Way> QORPolyBodySweptVolumeOper::GetWays(const Points& from,
+                                                                                 const Points& to) const {
+  std::vector<Way> ways(_mesh->GetMaxTriangleIndex() + 1);
+  for (const int triangle : QORIPolyMeshTriangleIterator(*_mesh)) ways[triangle] = GetWay(triangle, from, to);
+  return ways;
 }
 
 // ---- the run ----
@@ -169,12 +175,14 @@ void QORPolyBodySweptVolumeOper::Report(std::int64_t done) {
 // A ray from outside meets a closed mesh against its normal.
 void QORPolyBodySweptVolumeOper::InitUseFlippedTriangles() {
   _flipped = false;
+  _isSheet = true;
   if (_asSurfaces) return;
   const auto body = QORPolyBody::NewNative();
   QORMathPoint a, b, c;
   QORMathBox box;
-  if (!body->MakeFace(_mesh.get()) || QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*body) != S_OK ||
-      FAILED(_mesh->GetTrianglePoints(*QORIPolyMeshTriangleIterator(*_mesh), a, b, c)) ||
+  if (!body->MakeFace(_mesh.get()) || QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*body) != S_OK) return;
+  _isSheet = false;
+  if (FAILED(_mesh->GetTrianglePoints(*QORIPolyMeshTriangleIterator(*_mesh), a, b, c)) ||
       FAILED(QORPolyGetBoundingBox(*body, nullptr, box)))
     return;
   const QORMathPoint centroid = a + ((b - a) + (c - a)) / 3;
@@ -197,164 +205,95 @@ void QORPolyBodySweptVolumeOper::InitUseFlippedTriangles() {
 
 // ---- elbows ----
 
-bool QORPolyBodySweptVolumeOper::IsElbow(const Placed* before, const Placed& here,
-                                         const Placed* after) const {
-  if (!before && !after) return true;
-  if (_asSurfaces && (!before || !after)) return true;
-  if (here.normal == QORMathVector()) return false;
-
-  // A bit for each corner that does not go to the front of the triangle on its way to the other position.
-  constexpr unsigned All = 7;
-  const auto cornersBehind = [&](const Placed* other) {
-    if (!other) return All;
-    unsigned behind = 0;
-    for (int j = 0; j < 3; ++j) {
-      const QORMathVector motion = other->points[j] - here.points[j];
-      if (motion * here.normal < _angularTolerance * motion.Norm()) behind |= 1u << j;
-    }
-    return behind;
-  };
-  const unsigned behindBefore = cornersBehind(before), behindAfter = cornersBehind(after);
-  if ((behindBefore & behindAfter) || (_asSurfaces && (behindBefore | behindAfter) != All)) return true;
-
-  // Whether a corner has the other position on another side when it is seen from there.
-  const auto changesSide = [&](const Placed* other, unsigned behind) {
-    for (int j = 0; other && j < 3; ++j) {
-      const QORMathVector motion = other->points[j] - here.points[j];
-      const double along = motion * other->normal;
-      const double limit = -_angularTolerance * other->normal.Norm() * motion.Norm();
-      if ((behind != All && along <= limit) || (_asSurfaces && behind != 0 && along >= limit)) return true;
-    }
-    return false;
-  };
-  return changesSide(before, behindBefore) || changesSide(after, behindAfter);
-}
-
 void QORPolyBodySweptVolumeOper::ComputeElbows() {
   const int count = GetNbPositions();
   std::int64_t done = 0;
-  std::vector<int> vertices;  // of the result, for those of the operand at this position
+  // A solid comes from behind at the start, and has nowhere to go at the end.
+  std::vector<Way> before(_mesh->GetMaxTriangleIndex() + 1, Way::Ahead), after;
+  Points here = GetPoints(0), next;
   for (int i = 0; i < count; ++i) {
-    vertices.assign(_mesh->GetMaxVertexIndex() + 1, 0);
+    const bool isLast = i == count - 1;
+    const bool isWhole = _isSheet && (i == 0 || isLast);
+    if (!isLast) next = GetPoints(i + 1);
+    if (isLast)
+      after.assign(before.size(), Way::Behind);
+    else
+      after = GetWays(here, next);
+    std::vector<int> vertices(here.size());  // of the result, for those of the operand at this position
     for (const int triangle : QORIPolyMeshTriangleIterator(*_mesh)) {
-      const Corners corners = GetTriangleVertices(triangle);
-      const Placed here = GetTrianglePositionAndNormal(corners, i);
-      Placed before, after;
-      if (i > 0) before = GetTrianglePositionAndNormal(corners, i - 1);
-      if (i < count - 1) after = GetTrianglePositionAndNormal(corners, i + 1);
-      if (IsElbow(i > 0 ? &before : nullptr, here, i < count - 1 ? &after : nullptr)) {
-        for (int j = 0; j < 3; ++j)
-          if (!vertices[corners[j]]) ThrowIfFailed(_builder.AddVertex(here.points[j], vertices[corners[j]]));
-        ThrowIfFailed(
-            AddTriangleToResult(vertices[corners[0]], vertices[corners[1]], vertices[corners[2]], _builder));
+      const Way from = before[triangle], to = after[triangle];
+      if (from != to || from == Way::Turning || isWhole) {
+        Corners corners = GetTriangleVertices(triangle);
+        if (i == 0 ? to == Way::Ahead : from == Way::Behind) std::swap(corners[1], corners[2]);
+        for (int& corner : corners) {
+          int& vertex = vertices[corner];
+          if (!vertex) ThrowIfFailed(_builder.AddVertex(here[corner], vertex));
+          corner = vertex;
+        }
+        ThrowIfFailed(AddTriangleToResult(corners[0], corners[1], corners[2], _builder));
       }
       Report(done++);
     }
+    std::swap(before, after);
+    std::swap(here, next);
   }
 }
 
 // ---- interpolations ----
 
-void QORPolyBodySweptVolumeOper::AddBorderQuad(const Step& step) {
-  const auto& [a, b, c, d] = step.points;
-  int vertices[4];
-  ThrowIfFailed(
-      AddVerticesToResult(a, b, c, d, vertices[0], vertices[1], vertices[2], vertices[3], _builder));
-  const auto normalOf = [&](const Corners& c) {
-    return QORPolyComputeTriangleNormal(step.points[c[0]], step.points[c[1]], step.points[c[2]]);
-  };
-  const Corners first = step.normals[0] * step.motions[0] >= 0 ? Corners{0, 1, 2} : Corners{0, 2, 1};
-  Corners second = step.normals[0] * step.motions[1] >= 0 ? Corners{3, 2, 1} : Corners{3, 1, 2};
-  if (normalOf(first) * normalOf(second) < 0) std::swap(second[1], second[2]);
-  for (const Corners& c : {first, second})
-    ThrowIfFailed(AddTriangleToResult(vertices[c[0]], vertices[c[1]], vertices[c[2]], _builder));
-}
-
-bool QORPolyBodySweptVolumeOper::IsSilhouette(const Step& step, const std::array<QORMathVector, 2>& neighbor,
-                                              bool retreating) const {
-  // 1: the triangle faces the motion, -1: it faces away, 0: it glides.
-  const auto sideOf = [this](const QORMathVector& normal, const QORMathVector& motion) {
-    const double along = normal * motion, limit = _angularTolerance * normal.Norm() * motion.Norm();
-    return along > limit ? 1 : along < -limit ? -1 : 0;
-  };
-  // Whether the two triangles turn from front to back within the step, or the other way.
-  bool begins = false, ends = false;
-  for (int position = 0; position < 2; ++position)
-    for (const QORMathVector& motion : step.motions) {
-      const int own = sideOf(step.normals[position], motion), other = sideOf(neighbor[position], motion);
-      if (retreating ? own * other < 0 : own * other <= 0) return true;
-      if (position == 0)
-        begins |= retreating ? own > 0 && other > 0 : own <= 0 && other <= 0;
-      else
-        ends |= retreating ? own < 0 && other < 0 : own >= 0 && other >= 0;
-    }
-  return begins && ends;
-}
-
-void QORPolyBodySweptVolumeOper::AddSilhouetteQuad(const Step& step,
-                                                   const std::array<QORMathVector, 2>& neighbor) {
-  bool reversed = false, retreating = false;
-  if (step.normals[0].Norm() > _degeneracyTolerance && neighbor[0].Norm() > _degeneracyTolerance) {
-    const QORMathVector outwards = step.normals[0] + neighbor[0];
-    if (outwards.Norm() <= _angularTolerance) {  // a fold
-      reversed = step.normals[0] * step.motions[0] < 0;
-    } else {
-      reversed = (outwards ^ (step.points[1] - step.points[0])) * step.motions[0] <= 0;
-      retreating = outwards * step.motions[0] < _degeneracyTolerance &&
-                   outwards * step.motions[1] < _degeneracyTolerance;
+std::vector<QORPolyBodySweptVolumeOper::Side> QORPolyBodySweptVolumeOper::GetSides() const {
+  std::vector<Side> sides;
+  sides.reserve(3 * static_cast<std::size_t>(_nbTriangles));
+  for (const int triangle : QORIPolyMeshTriangleIterator(*_mesh)) {
+    const Corners corners = GetTriangleVertices(triangle);
+    for (int s = 0; s < 3; ++s) {
+      const int a = corners[s], b = corners[(s + 1) % 3];
+      sides.push_back({std::minmax(a, b), triangle, a < b});
     }
   }
-  if (!IsSilhouette(step, neighbor, retreating)) return;
-  // Inside an inner bend no side is the outer one. There the quad turns so that it closes the surface.
-  const double along = step.normals[0] * step.motions[0], neighborAlong = neighbor[0] * step.motions[0];
-  if (along * neighborAlong < 0) reversed = along < 0;
-  const auto& [start, end, movedStart, movedEnd] = step.points;
+  std::sort(sides.begin(), sides.end());
+  return sides;
+}
+
+void QORPolyBodySweptVolumeOper::AddQuad(const QORMathPoint& start, const QORMathPoint& end,
+                                         const QORMathPoint& movedStart, const QORMathPoint& movedEnd) {
   int v[4];
   ThrowIfFailed(AddVerticesToResult(start, end, movedStart, movedEnd, v[0], v[1], v[2], v[3], _builder));
-  for (Corners c : {Corners{v[0], v[1], v[3]}, Corners{v[0], v[3], v[2]}}) {
-    if (reversed) std::swap(c[1], c[2]);
-    ThrowIfFailed(AddTriangleToResult(c[0], c[1], c[2], _builder));
-  }
+  ThrowIfFailed(AddTriangleToResult(v[0], v[1], v[3], _builder));
+  ThrowIfFailed(AddTriangleToResult(v[0], v[3], v[2], _builder));
 }
 
 HRESULT QORPolyBodySweptVolumeOper::ComputeInterpolations() {
   const int count = GetNbPositions();
   if (count < 2) return S_FALSE;
-  std::int64_t done = _progressTotal;
-  for (const int triangle : QORIPolyMeshTriangleIterator(*_mesh)) {
-    const Corners corners = GetTriangleVertices(triangle);
-    // Triangles come in ascending number, and a bar belongs to the first of its two.
-    struct Side {
-      bool isBorder = false, isOwn = false;
-      Corners neighbor{};
-      std::array<QORMathVector, 2> normals;  // of the neighbour
-    } sides[3];
-    for (int s = 0; s < 3; ++s) {
-      Side& side = sides[s];
-      int neighbor = 0;
-      side.isBorder = !GetTriangleNeighborOfBar(triangle, corners[s], corners[(s + 1) % 3], neighbor);
-      side.isOwn = neighbor > triangle;
-      if (!side.isOwn) continue;
-      side.neighbor = GetTriangleVertices(neighbor);
-      side.normals[1] = GetTriangleNormal(side.neighbor, 0);
-    }
-    Placed to = GetTrianglePositionAndNormal(corners, 0);
-    for (int p = 0; p + 1 < count; ++p) {
-      const Placed from = std::exchange(to, GetTrianglePositionAndNormal(corners, p + 1));
-      for (int a = 0; a < 3; ++a) {
-        const int b = (a + 1) % 3;
-        const Step step{{from.points[a], from.points[b], to.points[a], to.points[b]},
-                        {to.points[a] - from.points[a], to.points[b] - from.points[b]},
-                        {from.normal, to.normal}};
-        Side& side = sides[a];
-        if (side.isBorder) AddBorderQuad(step);
-        if (!side.isOwn) continue;
-        side.normals = {side.normals[1], GetTriangleNormal(side.neighbor, p + 1)};
-        AddSilhouetteQuad(step, side.normals);
+  const std::vector<Side> sides = GetSides();
+  Points from, to = GetPoints(0);
+  for (int p = 0; p + 1 < count; ++p) {
+    from = std::exchange(to, GetPoints(p + 1));
+    const std::vector<Way> ways = GetWays(from, to);
+    for (auto side = sides.begin(); side != sides.end();) {
+      const auto first = side;
+      const auto [a, b] = first->bar;
+      int balance = 0;  // 0 where all triangles around the bar go the same way
+      bool turns = false;
+      for (; side != sides.end() && side->bar == first->bar; ++side) {
+        const Way way = ways[side->triangle];
+        balance += (way == Way::Ahead) == side->isForward ? 1 : -1;
+        turns |= way == Way::Turning;
       }
-      Report(done + p);
+      // Within a flat face that turns, nothing has to be closed.
+      if (turns && side - first == 2 && ways[first[0].triangle] == ways[first[1].triangle])
+        turns = GetNormal(first[0].triangle, from).GetAngleTo(GetNormal(first[1].triangle, from)) >
+                _angularTolerance;
+      // Of two triangles that go different ways, each asks for the quad between them; at a border one does.
+      const int nbQuads = std::max((std::abs(balance) + 1) / 2, turns ? 1 : 0);
+      for (int i = 0; i < nbQuads; ++i)
+        if (balance >= 0)
+          AddQuad(from[a], from[b], to[a], to[b]);
+        else
+          AddQuad(from[b], from[a], to[b], to[a]);
+      Report(_progressTotal + std::int64_t{p} * _nbTriangles + (side - sides.begin()) / 3);
     }
-    done += count;
   }
   return S_OK;
 }
