@@ -2,6 +2,8 @@
 
 #include <map>
 #include <memory>
+#include <optional>
+#include <vector>
 
 #include "QORPoly2DOrthogonalRoutingBox.h"
 #include "QORPoly2DRoutingBaseImpl.h"
@@ -33,7 +35,8 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   HRESULT RemoveBox(unsigned id) override;
   HRESULT MoveBox(unsigned id, const QORMathBox2D& box) override;
   HRESULT ChangeBoxCorners(unsigned id, const CornerLimits& corners) override;
-  /// Acts from the next computation that starts afresh, as does `ActivateAllBoxes`.
+  /// The last drawing stays until the next `Compute`, also after `ActivateAllBoxes`, `AddPort` and a change
+  /// of settings. All other changes forget it.
   HRESULT ActivateBox(unsigned id, unsigned char activate) override;
   HRESULT ActivateAllBoxes(unsigned char activate) override;
   unsigned char IsBoxActivated(unsigned id) override;
@@ -46,8 +49,8 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   HRESULT RemovePort(unsigned id) override;
   HRESULT AddConnector(unsigned id, int portId1, int portId2) override;
   HRESULT RemoveConnector(unsigned id) override;
-  /// S_FALSE when nothing changed since the last computation in this mode. A connector without any way has no
-  /// polyline; the others are drawn all the same.
+  /// S_FALSE when neither the mode nor anything else has changed since the last computation. A connector
+  /// without any way has no polyline; the others are drawn all the same.
   HRESULT Compute(ConnectorComputeMode mode) override;
   /// E_NOTIMPL when the connector was not drawn.
   HRESULT GetConnector(unsigned id, QORPoly2DRoutingConnector*& connector) override;
@@ -180,6 +183,18 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
  private:
   friend class Poly::Routing::RoutingRun;
 
+  /// All that decides on a drawing and can change without forgetting it.
+  struct Conditions {
+    ConnectorComputeMode mode;
+    double tolerance, connectorDistance, boxDistance;
+    bool isGroupedTogether;
+    std::vector<bool> activatedBoxes;  ///< by increasing id
+    std::size_t nbPorts;               ///< also those without connector take room
+
+    bool operator==(const Conditions&) const = default;
+  };
+  Conditions FindConditions(ConnectorComputeMode mode);
+
   QORPoly2DOrthogonalRoutingPort* FindPort(unsigned id) const;
   QORPoly2DOrthogonalRoutingBox* FindBox(unsigned id) const;
   /// How many connectors name this port.
@@ -188,9 +203,8 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   Table<std::unique_ptr<QORPoly2DOrthogonalRoutingBox>> _boxes;
   Table<zul::SharedPtr<Poly::Routing::RoutedConnector>> _connectors;
   Table<std::shared_ptr<QORPoly2DOrthogonalRoutingPort>> _ports;
-  Table<int> _connections;  ///< by port id, whether or not the port is there
-  ConnectorComputeMode _lastMode = GroupedConnectors;
-  bool _computed = false;
+  Table<int> _connections;           ///< by port id, whether or not the port is there
+  std::optional<Conditions> _drawn;  ///< for which the present drawing was made; none without a drawing
   std::unique_ptr<RoutingGrid> _grid;
   std::unique_ptr<Poly::Routing::RoutingRun> _run;  ///< on this grid; keeps the state of its last search
 };

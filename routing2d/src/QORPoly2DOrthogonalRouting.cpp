@@ -239,7 +239,7 @@ HRESULT QORPoly2DOrthogonalRouting::GetConnector(unsigned id, QORPoly2DRoutingCo
   connector = nullptr;
   const zul::SharedPtr<RoutedConnector> found = Find(_connectors, id);
   if (!found) return E_INVALIDARG;
-  if (!_computed || !found->GetNbSegments()) return E_NOTIMPL;
+  if (!_drawn || !found->GetNbSegments()) return E_NOTIMPL;
   connector = zul::SharedPtr(found).Detach();
   return S_OK;
 }
@@ -260,7 +260,7 @@ HRESULT QORPoly2DOrthogonalRouting::GetOneShotConnector(unsigned id, QORPoly2DRo
 HRESULT QORPoly2DOrthogonalRouting::ResetGrid() {
   _run.reset();
   _grid.reset();
-  _computed = false;
+  _drawn.reset();
   return S_OK;
 }
 
@@ -284,20 +284,26 @@ HRESULT QORPoly2DOrthogonalRouting::UpdateRootBox(const QORMathBox2D& box) {
   QORMathBox2D inflated = box;
   inflated.Inflate(2 * _boxDistance);
   _boxes[0]->_geometry.AddInside(inflated);
-  return S_OK;
+  return ResetAll();
+}
+
+QORPoly2DOrthogonalRouting::Conditions QORPoly2DOrthogonalRouting::FindConditions(ConnectorComputeMode mode) {
+  Conditions conditions{mode, _tolerance,   _connectorDistance, _boxDistance, _groupedTogether != 0,
+                        {},   _ports.size()};
+  for (const auto& [id, record] : _boxes) conditions.activatedBoxes.push_back(IsBoxActivated(id) != 0);
+  return conditions;
 }
 
 HRESULT QORPoly2DOrthogonalRouting::Compute(ConnectorComputeMode mode) {
   if (_recorder) _recorder->Compute(mode);
   if (mode < CrossBoxes || mode > GroupedConnectors) return E_INVALIDARG;
-  if (mode != _lastMode) ResetAll();
-  if (_computed) return S_FALSE;
-  _lastMode = mode;
+  Conditions conditions = FindConditions(mode);
+  if (_drawn == conditions) return S_FALSE;
   const HRESULT result = ComputeGrid();
   if (FAILED(result)) return result;
 
   _run->Compute(mode);
-  _computed = true;
+  _drawn = std::move(conditions);
   return result;
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <functional>
 #include <optional>
 #include <sstream>
 
@@ -147,6 +148,46 @@ TEST_F(Facing, ComputesOnlyWhatChanged) {
   EXPECT_EQ(connector->GetNbPoints(), 2);
   EXPECT_EQ(connector->GetIntersections(0), nullptr);
   connector->Release();
+}
+
+TEST_F(Facing, EveryChangeIsDrawnOnce) {
+  router.AddBox(3, QORMathBox2D({33, 25}, {37, 35}), {});
+  Join(1, 30, 30);
+  router.Compute(Routing::SpacedConnectors);
+  EXPECT_EQ(Polylines(router, 1)[0].size(), 6u);
+  router.ActivateBox(3, 0);
+  EXPECT_EQ(Polylines(router, 1)[0].size(), 6u);  // as drawn before
+  router.Compute(Routing::SpacedConnectors);
+  ExpectLine(router, 1, {{30, 30}, {40, 30}});
+
+  const std::function<void()> changes[] = {
+      [&] { router.ActivateAllBoxes(1); },
+      [&] { router.ActivateBox(3, 0); },
+      [&] { router.SetTolerance(1e-4); },
+      [&] { router.SetMinimalDistanceBetweenConnectors(3); },
+      [&] { router.SetMinimalDistanceBetweenConnectorsAndBoxes(2); },
+      [&] { router.GroupTogetherParallelConnections(1); },
+      [&] {
+        router.AddBox(4, QORMathBox2D({62, 1}, {64, 3}), {});
+      },
+      [&] {
+        router.MoveBox(4, QORMathBox2D({62, 1}, {64, 4}));
+      },
+      [&] {
+        router.ChangeBoxCorners(4, {1, 1, 1, 1, 1, 1, 1, 1});
+      },
+      [&] { router.AddPort(9, 4, Routing::Left, Routing::Fixed, 0, 0, 0.5); },
+      [&] { router.ModifyPortPoint(9, 0.25); },
+      [&] { router.ModifyPortBehavior(9, Routing::Preferred); },
+      [&] { router.ModifyPortBoxSide(9, Routing::Top); },
+      [&] { router.RemovePort(9); },
+      [&] { router.RemoveBox(4); },
+      [&] { router.RemoveConnector(1); }};
+  for (const auto& change : changes) {
+    change();
+    EXPECT_EQ(router.Compute(Routing::SpacedConnectors), S_OK) << "change " << &change - changes;
+    EXPECT_EQ(router.Compute(Routing::SpacedConnectors), S_FALSE) << "change " << &change - changes;
+  }
 }
 
 TEST(Router, CutsThePlaneAlongBoxEdges) {
