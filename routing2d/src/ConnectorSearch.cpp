@@ -137,6 +137,12 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
   _lengths.clear();
   _tracks = tracks;
   _starts = Measure(starts), _ends = Measure(ends);
+  // Ports that are in line but for a rounding error are joined by a straight line.
+  for (const Gate& start : _starts)
+    for (Gate& end : _ends)
+      if (start.IsFixed() && end.IsFixed() && end.out == Opposite(start.out) &&
+          std::abs(end.low - start.low) <= _grid.Tolerance())
+        end.low = end.high = start.low;
   for (auto& cells : _portCells) cells.clear();
   for (const auto* gates : {&_starts, &_ends})
     for (const PortGate& gate : *gates) {

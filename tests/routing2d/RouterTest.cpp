@@ -215,6 +215,20 @@ TEST_F(Facing, PortsDecideTheShape) {
   }
 }
 
+// Some of their heights differ in the last digit.
+TEST_F(Facing, LevelPortsAreJoinedStraight) {
+  for (unsigned k = 1; k < 6; ++k) {
+    router.AddPort(2 * k, 1, Routing::Right, Routing::Fixed, 0, 0, k / 6.0);
+    router.AddPort(2 * k + 1, 2, Routing::Left, Routing::Fixed, 0, 0, 1 - k / 6.0);
+    router.AddConnector(k, 2 * k, 2 * k + 1);
+  }
+  for (auto mode :
+       {Routing::CrossBoxes, Routing::AroundBoxes, Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    for (const Points& line : Polylines(router, 5)) EXPECT_EQ(line.size(), 2u);
+  }
+}
+
 // The third box cuts the free channel into three columns. Of the equal ways the last one counts, and what it
 // costs is told for each cell on it.
 TEST(Router, EqualWaysBendLate) {
