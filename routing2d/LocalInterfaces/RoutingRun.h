@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 
 #include "ConnectorSearch.h"
 #include "QORPoly2DOrthogonalRouting.h"
@@ -31,8 +30,10 @@ class RoutingRun {
     int route = -1;  ///< in the placement
   };
 
-  RoutingGrid::Reach ReachOf(const Port& port) const;
-  std::vector<PortGate> Gates(const Port& port, bool evenBlocked) const;
+  RoutingGrid::Reach ReachOf(const Port& port, int nbLines) const;
+  std::vector<PortGate> Gates(const Port& port, bool evenBlocked, int nbLines = 1) const;
+  PortGate WithSharedRoom(const PortGate& gate, const Port& port) const;
+  void ShareRoom(CellRoute& way, const Task& task) const;
   CellRoute Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const;
   void TellProgress(std::size_t nbDone) const;
 
@@ -51,8 +52,8 @@ class RoutingRun {
   Mode _mode = QORPoly2DRouting::GroupedConnectors;
   RoutingGrid& _grid;
   ConnectorSearch _search;
-  /// By box and side, where connectors end at or near a given point.
-  std::map<std::pair<unsigned, int>, std::set<double>> _points;
+  /// By box and side, at or near which points connectors end, and at how many ports.
+  std::map<std::pair<unsigned, int>, std::map<double, int>> _points;
 };
 
 }  // namespace Poly::Routing

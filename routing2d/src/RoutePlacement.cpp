@@ -402,8 +402,12 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
     result = low ? low : high;
     if (low * high < 0 && Push(a) != Push(b)) result = Push(a) - Push(b);
   }
-  if (!result) result = lineA.route != lineB.route ? lineA.route - lineB.route : a - b;
-  return result < 0 ? -1 : 1;
+  if (result) return result < 0 ? -1 : 1;
+  // The earlier one keeps to the right, as seen on its way. So two connectors that run side by side have one
+  // order all along, however they turn.
+  const Line& earlier = _lines[std::min(a, b)];
+  const int right = AxisOf(earlier.direction) == 0 ? -SignOf(earlier.direction) : SignOf(earlier.direction);
+  return a < b ? right : -right;
 }
 
 RoutePlacement::Parallels RoutePlacement::Collect(int axis, Order order) const {

@@ -17,7 +17,7 @@ RoutingRun::RoutingRun(QORPoly2DOrthogonalRouting& router)
   _grid.FindBends();
   for (const auto& [id, port] : _router._ports)
     if (port->GetBehavior() != QORPoly2DRouting::Free && _router.CountConnections(id))
-      _points[{port->GetBoxId(), port->GetBoxSide()}].insert(port->GetPoint());
+      ++_points[{port->GetBoxId(), port->GetBoxSide()}][port->GetPoint()];
 }
 
 void RoutingRun::Compute(Mode mode) {
@@ -54,32 +54,57 @@ void RoutingRun::TellProgress(std::size_t nbDone) const {
 
 // ---- ways
 
-/// Preferred ports that are near to each other keep their order: each reaches halfway to the next one.
-RoutingGrid::Reach RoutingRun::ReachOf(const Port& port) const {
-  const int connections = std::max(1, _router.CountConnections(port.GetId()));
-  RoutingGrid::Reach reach{_router._connectorDistance * connections / 2 + _router._tolerance};
+/// How far from its point a port reaches that has room for so many lines there. Preferred ports that are near
+/// to each other keep their order: each reaches halfway to the next one.
+RoutingGrid::Reach RoutingRun::ReachOf(const Port& port, int nbLines) const {
+  RoutingGrid::Reach reach{_router._connectorDistance * nbLines / 2 + _router._tolerance};
   const auto side = _points.find({port.GetBoxId(), port.GetBoxSide()});
   if (side == _points.end()) return reach;
-  const std::set<double>& points = side->second;
+  const std::map<double, int>& points = side->second;
   const double point = port.GetPoint();
-  const auto before = points.lower_bound(point), after = points.upper_bound(point);
-  if (before != points.begin()) reach.first = (*std::prev(before) + point) / 2;
-  if (after != points.end()) reach.last = (point + *after) / 2;
+  const auto here = points.lower_bound(point), after = points.upper_bound(point);
+  if (here != points.begin()) reach.first = (std::prev(here)->first + point) / 2;
+  if (after != points.end()) reach.last = (point + after->first) / 2;
   return reach;
 }
 
-std::vector<PortGate> RoutingRun::Gates(const Port& port, bool evenBlocked) const {
+std::vector<PortGate> RoutingRun::Gates(const Port& port, bool evenBlocked, int nbLines) const {
   const QORPoly2DOrthogonalRoutingBox* box = _router.FindBox(port.GetBoxId());
   if (!box) return {};
-  return _grid.Gates(port, RoutingGrid::Box::Of(*box), ReachOf(port), evenBlocked);
+  return _grid.Gates(port, RoutingGrid::Box::Of(*box), ReachOf(port, nbLines), evenBlocked);
+}
+
+PortGate RoutingRun::WithSharedRoom(const PortGate& gate, const Port& port) const {
+  if (!gate.preferred) return gate;
+  const int nbLines = _points.at({port.GetBoxId(), port.GetBoxSide()}).at(port.GetPoint());
+  for (const PortGate& wide : Gates(port, false, nbLines))
+    if (wide.out == gate.out && wide.first <= gate.first && gate.last <= wide.last) return wide;
+  return gate;
+}
+
+/// Preferred ports at one point share the room around it. The search does not know of that: it would take all
+/// of it for a straight line, which the other connectors then have to cross.
+void RoutingRun::ShareRoom(CellRoute& way, const Task& task) const {
+  const auto [low, high] =
+      way.start.low < way.end.low ? std::pair(&way.start, &way.end) : std::pair(&way.end, &way.start);
+  const double lowEnd = low->high, highEnd = high->low;
+  way.start = WithSharedRoom(way.start, *task.start);
+  way.end = WithSharedRoom(way.end, *task.end);
+  // A step from one port to the other keeps its direction.
+  if (way.lines.size() != 3 || lowEnd > highEnd) return;
+  const double middle = (lowEnd + highEnd) / 2;
+  low->high = std::min(low->high, middle);
+  high->low = std::max(high->low, middle);
 }
 
 CellRoute RoutingRun::Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const {
   const bool throughBoxes = _mode == QORPoly2DRouting::CrossBoxes;
   const bool keepsDistance = _mode >= QORPoly2DRouting::SpacedConnectors;
-  return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes,
-                    keepsDistance ? _router._boxDistance : 0,
-                    keepsDistance ? LeastShare * _router._connectorDistance : 0, tracks);
+  CellRoute way = search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes,
+                             keepsDistance ? _router._boxDistance : 0,
+                             keepsDistance ? LeastShare * _router._connectorDistance : 0, tracks);
+  if (keepsDistance && !way.lines.empty()) ShareRoom(way, task);
+  return way;
 }
 
 /// Lists the connectors that have both their ports.

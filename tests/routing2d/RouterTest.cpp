@@ -388,6 +388,37 @@ TEST_F(Facing, AStraightLineEndsBesideAnother) {
     }
 }
 
+// All want to leave and to arrive at the same points. Whichever of the two boxes stands higher, they run side
+// by side.
+TEST(Router, ConnectorsBetweenTwoBoxesDoNotCross) {
+  constexpr double Distance = 4, Exact = 1e-4;
+  for (const auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors})
+    for (const double rise : {-60, 0, 60}) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << ", rise " << rise);
+      Router router(QORMathBox2D({0, -100}, {100, 100}), 1);
+      router.SetMinimalDistanceBetweenConnectors(Distance);
+      router.AddBox(1, QORMathBox2D({10, 0}, {30, 20}), {});
+      router.AddBox(2, QORMathBox2D({60, rise}, {80, rise + 20}), {});
+      for (const unsigned id : {1, 2, 3}) {
+        router.AddPort(id, 1, Routing::Right, Routing::Preferred, 0, 0, 0.5);
+        router.AddPort(id + 3, 2, Routing::Left, Routing::Preferred, 0, 0, 0.5);
+        router.AddConnector(id, id, id + 3);
+      }
+      router.Compute(mode);
+      const std::vector<Points> lines = Polylines(router, 3);
+      for (const int k : {1, 2}) {
+        // One order at both ends, and the way between them as long: lines that crossed would lose that.
+        const double start = lines[k].front().y - lines[k - 1].front().y;
+        const double end = lines[k].back().y - lines[k - 1].back().y;
+        EXPECT_GT(start * end, 0);
+        EXPECT_GT(std::min(std::abs(start), std::abs(end)), Distance - Exact);
+        if (rise != 0) {
+          EXPECT_LT((lines[k][1].x - lines[k - 1][1].x) * start * rise, 0);
+        }
+      }
+    }
+}
+
 // Preferred ports nearer to each other than lines want to be: these leave in the order of the ports.
 TEST_F(Facing, CrowdedPortsKeepTheirOrder) {
   router.SetMinimalDistanceBetweenConnectors(4);
