@@ -102,7 +102,7 @@ class ConnectorSearch {
   int FindWay();
   int Search();
   void HeedBoxes(CellLabel& label, Length length) const;
-  void HeedCorner(CellLabel& label, int direction) const;
+  void HeedCorner(CellLabel& label, int direction, const Gate* port) const;
   void GoOn(CellLabel& label, Length along) const;
   void Pass(CellLabel& label, int to) const;
   CellLabel Completed(int index, int gate) const;

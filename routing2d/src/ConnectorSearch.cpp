@@ -383,17 +383,20 @@ void ConnectorSearch::HeedBoxes(CellLabel& label, Length length) const {
   label.price += std::llround(TouchingCost * missing * static_cast<double>(length));
 }
 
-/// Lines that keep their distance from what the way touches turn that much later. Adds what it costs that a
-/// line reaches beyond the place where its label turns, in this direction.
-void ConnectorSearch::HeedCorner(CellLabel& label, int direction) const {
+/// Adds what it costs that the line of this label reaches beyond the place where its way turns, in this
+/// direction: the line across keeps off what the way touches there. That of a port stays between the ends of
+/// its place, and keeps off these, too.
+void ConnectorSearch::HeedCorner(CellLabel& label, int direction, const Gate* port) const {
   if (!_heedsDistance) return;
-  const int axis = AxisOf(direction);
+  const int axis = AxisOf(direction), sign = SignOf(direction);
   const GridCell corner = label.cell;
-  for (Length rest = _overhang; rest > 0 && !_grid.Blocked().Has(label.cell);) {
-    const Length size = SizeOf(axis, label.cell[axis]);
+  Length from = label.along, rest = port ? std::min(_overhang, (port->highAt - port->lowAt) / 2) : _overhang;
+  while (rest > 0 && !_grid.Blocked().Has(label.cell)) {
+    const Length to = _at[axis][label.cell[axis] + (sign > 0)], size = std::abs(to - from);
     HeedBoxes(label, std::min(rest, size));
     rest -= size;
-    label.cell[axis] += SignOf(direction);
+    from = to;
+    label.cell[axis] += sign;
   }
   label.cell = corner;
 }
@@ -422,14 +425,17 @@ void ConnectorSearch::Pass(CellLabel& label, int to) const {
 ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign, const Gate* end) const {
   CellLabel state = _states[index];
   const int axis = AxisOf(state.direction), across = 1 - axis;
-  // A line that a port holds lies where it is; others keep off what they touch.
-  const bool isHeld = state.isFirst && state.low == state.high;
+  // Whether a line at this x (axis 0) or y (axis 1) touches that side of its cell, or that end of its port.
+  const auto touches = [&](int axisOfPlace, Length place, int side, const Gate* port) {
+    return place == _at[axisOfPlace][state.cell[axisOfPlace] + (side > 0)] ||
+           (port && place == (side > 0 ? port->highAt : port->lowAt));
+  };
   if (end) {
     const auto [low, high] = PlaceOf(*end, state.cell[axis]);
     GoOn(state, std::clamp(state.along, low, high));
   }
-  const bool isAtEdge = state.along == _at[axis][state.cell[axis] + (SignOf(state.direction) < 0)];
-  if (!end || (isAtEdge && !end->IsFixed())) HeedCorner(state, state.direction);
+  if (!end || touches(axis, state.along, -SignOf(state.direction), end))
+    HeedCorner(state, state.direction, end);
   const Length along = sign > 0 ? state.high : state.low;
   state.direction = DirectionOf(across, sign);
   state.low = state.high = state.along;
@@ -449,8 +455,8 @@ ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign, const Ga
   state.isLast = end;
   state.isTurned = true;
   state.jog = 0;
-  const bool turnsBack = along == _at[across][state.cell[across] + (sign > 0)];
-  if (turnsBack && !isHeld) HeedCorner(state, Opposite(state.direction));
+  const Gate* start = _states[index].isFirst ? &_starts[_states[index].gate] : nullptr;
+  if (touches(across, along, sign, start)) HeedCorner(state, Opposite(state.direction), start);
   return state;
 }
 

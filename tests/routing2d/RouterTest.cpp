@@ -613,6 +613,23 @@ TEST(Router, AWayLeadsWhereItKeepsItsDistance) {
   }
 }
 
+// To the right and up is as short. But a line keeps off the lower end of the right side as well, so it would
+// turn up in the narrow gap beside the second box.
+TEST(Router, AWayHeedsThatLinesKeepOffTheEndsOfAPort) {
+  Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
+  const Routing::CornerLimits corners{1, 1, 1, 1, 1, 1, 1, 1};
+  router.AddBox(1, QORMathBox2D({10, 10}, {30, 20}), corners);
+  router.AddBox(2, QORMathBox2D({40, 9}, {60, 19}), corners);
+  router.AddBox(3, QORMathBox2D({39, 60}, {59, 70}), corners);
+  for (const unsigned port : {1, 3}) router.AddPort(port, port, Routing::AnySide, Routing::Free, 0, 0, 0.5);
+  router.AddConnector(1, 1, 3);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(3);
+  for (auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    ExpectLine(router, 1, {{26, 20}, {26, 64}, {39, 64}});
+  }
+}
+
 /// The line from the right side of a box of 100 by 60 to the left side of the last one, with another box
 /// between them. `startAt` and `endAt` tell where its ports lie.
 Points LinePastABox(Routing::ConnectorComputeMode mode, bool isTurned, const QORMathBox2D& middle,
