@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "PolyMap.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayKeys.h"
 #include "PolyThreadMode.h"
@@ -23,6 +24,29 @@ std::uint64_t GetShapeNumber(const QORPolyBody& body);
 /// solids, or twice in one that overlaps itself, would count twice. The body remembers when there are no such
 /// triangles, so that the next search costs nothing.
 KeySet<Triangle> FindSelfContacts(const QORPolyBodyOverlay& overlay);
+
+/// Tells which triangles of an operand belong to one solid, also where solids have corners or edges in
+/// common. Knows the triangles that are there when it is made, and any number of threads may ask.
+class Shells {
+ public:
+  explicit Shells(const QORPolyBodyOverlay& overlay);
+
+  bool AreInOne(const Triangle& a, const Triangle& b) const { return AreInOne(_ofTriangles, a, b); }
+  /// Returns false if one of the tips belongs to several shells.
+  bool AreInOne(const Tip& a, const Tip& b) const { return AreInOne(_ofTips, a, b); }
+
+ private:
+  static constexpr int Several = -1;
+
+  template <class Key>
+  static bool AreInOne(const Poly::Map<Key, int>& shells, const Key& a, const Key& b) {
+    const int *first = shells.Find(a), *second = shells.Find(b);
+    return first && second && *first == *second && *first != Several;
+  }
+
+  Poly::Map<Triangle, int> _ofTriangles;
+  Poly::Map<Tip, int> _ofTips;
+};
 
 /// Returns true if every shell of the operand is turned outwards, none can lie in another one, and no two
 /// triangles meet but in corners and edges. Only then does a triangle alone tell on which side of it the

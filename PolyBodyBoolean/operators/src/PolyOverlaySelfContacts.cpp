@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "PolyDisjointSets.h"
@@ -13,6 +14,7 @@
 #include "PolyMeshArrangementIntersectionSearch.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementTree.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyWeldPoints.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
@@ -115,7 +117,8 @@ struct Surface {
     return contacts;
   }
 
-  /// Tells for each triangle the first one of its shell, which hangs together by common sides.
+  /// Tells for each triangle the first one of its shell, which hangs together by sides that two triangles
+  /// share. Solids that have only an edge in common are shells of their own.
   std::vector<int> FindShells() const {
     const auto nbPoints = static_cast<int>(mesh.points.size());
     const auto trianglesAt =
@@ -124,16 +127,20 @@ struct Surface {
         });
     Poly::DisjointSets shells(mesh.Size());
     struct Side {
-      int low = -1, triangle;
+      int count = 0, first, last;
     };
-    std::vector<Side> sides(mesh.points.size());  // by their higher end, the last one that was seen
-    for (int low = 0; low < nbPoints; ++low)
-      for (const int triangle : trianglesAt[low])
-        for (const int high : mesh.corners[triangle]) {
-          if (high <= low) continue;
-          if (sides[high].low == low) shells.Unite(sides[high].triangle, triangle);
-          sides[high] = {low, triangle};
-        }
+    std::vector<Side> sides(mesh.points.size());  // from one low end, by their high ends
+    for (int low = 0; low < nbPoints; ++low) {
+      const auto forEachHigh = [&](const auto& act) {
+        for (const int triangle : trianglesAt[low])
+          for (const int high : mesh.corners[triangle])
+            if (high > low) act(triangle, sides[high]);
+      };
+      forEachHigh([](int triangle, Side& side) { (side.count++ == 0 ? side.first : side.last) = triangle; });
+      forEachHigh([&](int, Side& side) {
+        if (std::exchange(side.count, 0) == 2) shells.Unite(side.first, side.last);
+      });
+    }
     return shells.FindAll();
   }
 
@@ -188,6 +195,24 @@ std::uint64_t GetShapeNumber(const QORPolyBody& body) {
   for (const QORPolyFace* face : body.GetFaces())
     if (const QORIPolyMesh* const mesh = face->GetMesh()) number.Add(*mesh);
   return number.Get();
+}
+
+Shells::Shells(const QORPolyBodyOverlay& overlay) {
+  int nbBefore = 0;
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    const Surface surface(*operand, overlay.GetThreadMode());
+    const std::vector<int> shellOf = surface.FindShells();
+    for (int triangle = 0; triangle < surface.mesh.Size(); ++triangle) {
+      const int shell = nbBefore + shellOf[triangle];
+      _ofTriangles.Insert(surface.keys[triangle], shell);
+      Tip corners[3];
+      if (FAILED(GetTriangleTipHandles(overlay, surface.keys[triangle], corners))) continue;
+      for (const Tip& corner : corners)
+        if (_ofTips.Insert(corner, shell) == S_FALSE && *_ofTips.Find(corner) != shell)
+          _ofTips.Update(corner, Several);
+    }
+    nbBefore += surface.mesh.Size();
+  }
 }
 
 KeySet<Triangle> FindSelfContacts(const QORPolyBodyOverlay& overlay) {

@@ -733,6 +733,17 @@ TEST(TolerantPasses, NoFilmStaysBetweenSolidsOfOneBody) {
   EXPECT_NEAR(Area(rest), First + Second - 2 * 5.5 * 2.5, 100 * Tolerance);
 }
 
+/// Two other solids of its body lie on each other, and nothing comes near its slit.
+TEST(TolerantPasses, ASolidKeepsANarrowSlitBesideSolidsThatTouch) {
+  constexpr double Width = 0.05 * Tolerance;
+  const Soup slit =
+      Prism({{0, 0}, {4, 0}, {4, 4}, {2 + Width, 4}, {2 + Width, 2}, {2, 2}, {2, 4}, {0, 4}}, 0, 1);
+  const Soup body = Together({slit, Box({6, 0, 0}, {7, 1, 1}), Box({7, 0, 0}, {8, 1, 1})});
+  constexpr double Pair = 10, Cube = 6;
+  EXPECT_NEAR(Area(Combine(body, Union, Box({20, 0, 0}, {21, 1, 1}), Tolerant())), Area(slit) + Pair + Cube,
+              1e-6);
+}
+
 TEST(TolerantPasses, AToolThatComesAgainLeavesNoFins) {
   Random random(1);
   std::vector<Soup> tools;

@@ -61,7 +61,8 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// lie on others of their own operand.
   PolyOverlay::KeySet<PolyOverlay::Triangle> doubtfulTriangles;
   /// Solids of one operand that nearly lie on each other cross along lines that mean nothing, and exact
-  /// searches would cut them there for ever. So a tolerant run first ties each operand to itself. Doubtful
+  /// searches would cut them there for ever. So a tolerant run first ties them to each other. What lies so
+  /// close within one solid is its detail, which the cuts of a tie would fold and multiply. Doubtful
   /// triangles alone do not ask for it: those beside spared walls lie on no others.
   bool doTieOperands = false;
   /// Is asked after the first pass. If it answers false, the run fails. May be empty.

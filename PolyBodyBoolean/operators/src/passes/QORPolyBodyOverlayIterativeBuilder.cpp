@@ -18,6 +18,7 @@
 #include "PolyOverlayPositionClusterSave.h"
 #include "PolyOverlayRegularizeOperator.h"
 #include "PolyOverlaySearchTrees.h"
+#include "PolyOverlaySelfContacts.h"
 #include "PolyOverlayTipGeometry.h"
 #include "PolyOverlayTipInsertion.h"
 #include "QORExpRounding.h"
@@ -121,12 +122,14 @@ ContactCondition Builder::MakeCondition() const {
 }
 
 HRESULT Builder::TieOperands() {
-  const auto isInOne = [this](const auto& a, const auto& b) {
-    return _overlay.GetCell(a.cellId)->operand == _overlay.GetCell(b.cellId)->operand;
+  const Shells shells(_overlay);
+  const auto mayTouch = [&](const auto& a, const auto& b) {
+    return _overlay.GetCell(a.cellId)->operand == _overlay.GetCell(b.cellId)->operand &&
+           !shells.AreInOne(a, b);
   };
   FirstPassProcessor processor(/*findsSelfContacts=*/true);
-  processor.SetContactCondition(FirstPassProcessor::TriangleCondition(isInOne));
-  processor.SetContactCondition(FirstPassProcessor::TipCondition(isInOne));
+  processor.SetContactCondition(FirstPassProcessor::TriangleCondition(mayTouch));
+  processor.SetContactCondition(FirstPassProcessor::TipCondition(mayTouch));
   processor.SetProgressCallback(
       zul::MakeShared<QORProgressCallback>(_progress.get(), 0, ProgressAfterTies).get());
   ContactCondition pass = MakeCondition();
