@@ -237,24 +237,27 @@ TEST(HoleFilling, MissingFacesComeBackWhollyOrNotAtAll) {
   }
 }
 
-/// A round surface of 24 sides through rings of these radii and heights, closed by a fan at its foot.
-Soup Round(const std::vector<QORMathPoint2D>& rings) {
-  constexpr int NbSides = 24;
+/// A round surface through rings of these radii and heights, closed by a fan at its foot.
+Soup Round(const std::vector<QORMathPoint2D>& rings, int nbSides = 24) {
   Soup soup;
   for (const auto& [radius, height] : rings)
-    for (const QORMathPoint2D& p : RegularPolygon(NbSides, radius))
+    for (const QORMathPoint2D& p : RegularPolygon(nbSides, radius))
       soup.points.emplace_back(p.x, p.y, height);
-  for (int i = 2; i < NbSides; ++i) soup.triangles.push_back({0, i, i - 1});
-  for (int low = 0; low + NbSides < std::ssize(soup.points); low += NbSides)
-    for (int i = 0; i < NbSides; ++i) {
-      const int a = low + i, b = low + (i + 1) % NbSides;
-      soup.triangles.insert(soup.triangles.end(), {{a, b, b + NbSides}, {a, b + NbSides, a + NbSides}});
+  for (int i = 2; i < nbSides; ++i) soup.triangles.push_back({0, i, i - 1});
+  for (int low = 0; low + nbSides < std::ssize(soup.points); low += nbSides)
+    for (int i = 0; i < nbSides; ++i) {
+      const int a = low + i, b = low + (i + 1) % nbSides;
+      soup.triangles.insert(soup.triangles.end(), {{a, b, b + nbSides}, {a, b + nbSides, a + nbSides}});
     }
   return soup;
 }
 
-/// Where a can or a cone lacks its flat end, a dome would be wrong, however the edge is rounded.
-TEST(HoleFilling, ARoundedEdgeIsNoDome) {
+/// Where a can or a cone lacks its flat end, a dome would be wrong, however the edge is rounded. So it would
+/// on a casting with an uneven side, where hardly a vertex lies at a flat face, as in a scan.
+TEST(HoleFilling, AFlatEndGetsNoDome) {
+  Soup casting = Round({{20, 0}, {18, 6}, {12, 12}});
+  for (int i = 24; i < 48; ++i) casting.points[i].z += i % 3;
+  std::vector<Soup> open{casting};
   for (const int nbRows : {1, 2, 5, 16}) {
     std::vector<QORMathPoint2D> can{{20, 0}}, cone{{20, 0}};
     for (int row = 0; row <= nbRows; ++row) {
@@ -262,14 +265,34 @@ TEST(HoleFilling, ARoundedEdgeIsNoDome) {
       can.push_back({17 + 3 * std::cos(angle), 27 + 3 * std::sin(angle)});
       cone.push_back({20 - 8 * share, 1 + 8 * share});
     }
-    for (const auto& rings : {can, cone}) {
-      const auto mesh = MakeMesh(Round(rings));
-      const int nbVertices = mesh->GetNbVertices();
-      QORPolyHoleFilling filling;
-      EXPECT_EQ(filling.RestoreMissingFaces(*mesh), S_OK);
-      EXPECT_EQ(filling.GetNbOpenSides(), 0);
-      EXPECT_EQ(mesh->GetNbVertices(), nbVertices) << nbRows;
-    }
+    open.push_back(Round(can));
+    open.push_back(Round(cone));
+  }
+  for (const Soup& soup : open) {
+    SCOPED_TRACE(&soup - open.data());
+    const auto mesh = MakeMesh(soup);
+    const int nbVertices = mesh->GetNbVertices();
+    QORPolyHoleFilling filling;
+    EXPECT_EQ(filling.RestoreMissingFaces(*mesh), S_OK);
+    EXPECT_EQ(filling.GetNbOpenSides(), 0);
+    EXPECT_EQ(mesh->GetNbVertices(), nbVertices);
+  }
+}
+
+/// A tunnel from one of these facets to the other would close the surface, too.
+TEST(HoleFilling, FacetsOnBothSidesComeBack) {
+  const Soup ball = UVSphere({}, 10, 60, 30);
+  // Its neck stands between two flanges, and its top is missing.
+  const Soup spool = Round({{20, -2}, {20, 0}, {10, 0}, {10, 1}, {20, 1}, {20, 3}}, 60);
+  const double areaOfNeck = 30 * 100 * std::sin(QORPI / 30);
+  const std::pair<Soup, double> cases[] = {{ball, Volume(ball)}, {spool, 17 * areaOfNeck}};
+  for (const auto& [soup, volume] : cases) {
+    const auto mesh = MakeMesh(WithHole(
+        soup, [](const QORMathPoint& p) { return std::min(p.y, p.z) > 0 && std::max(p.y, p.z) < 1; }));
+    ASSERT_EQ(mesh->GetNbTriangles() + 4, std::ssize(soup.triangles));
+    EXPECT_EQ(QORPolyHoleFilling().RestoreMissingFaces(*mesh), S_OK);
+    EXPECT_TRUE(IsManifold(ToSoup(*mesh)));
+    EXPECT_NEAR(Volume(ToSoup(*mesh)), volume, 1e-9);
   }
 }
 

@@ -30,17 +30,19 @@ struct Hole : HoleRim {
       fallsOff = fallsOff || sine > Level;
       rises = rises || sine < -Level;
       isDome = isDome && beyond[i] * normal > Level;
+      flattestSide = std::max(flattestSide, beyond[i] * normal);
       sharpestBend = std::max(sharpestBend, GetAngle(beyond[i], normal));
     }
   }
 
   Patch patch;
-  bool isMerged = false;    ///< the patch closes other holes, too
-  bool hasWall = false;     ///< a wall leads to another hole, and both are closed
-  bool fallsOff = false;    ///< somewhere, as at the end of a pin
-  bool rises = false;       ///< somewhere, as at the bottom of a recess
-  bool isDome = true;       ///< the surface leans over the hole on all sides
-  double sharpestBend = 0;  ///< the largest angle between the surface and a flat lid
+  bool isMerged = false;     ///< the patch closes other holes, too
+  bool hasWall = false;      ///< a wall leads to another hole, and both are closed
+  bool fallsOff = false;     ///< somewhere, as at the end of a pin
+  bool rises = false;        ///< somewhere, as at the bottom of a recess
+  bool isDome = true;        ///< the surface leans over the hole on all sides
+  double flattestSide = -1;  ///< the largest cosine between the surface and a flat lid
+  double sharpestBend = 0;   ///< the largest angle between the surface and a flat lid
 };
 
 /// Finds where the walls that begin at rims may end.
@@ -51,7 +53,7 @@ class WallEnds {
 
   /// Returns the number of the nearest rim at which a wall may end that begins at this one, or -1.
   int FindNearest(const Hole& hole) const {
-    if (!MayEndWall(hole) || hole.fallsOff) return -1;
+    if (!MayEndWall(hole) || hole.fallsOff || IsFacet(hole)) return -1;
     double square = std::numeric_limits<double>::max();
     return _centres.FindNearest(hole.box.GetBoxCenter(), square, [&](int number) {
       const Hole& end = _holes[number];
@@ -67,6 +69,11 @@ class WallEnds {
     std::vector<QORMathPoint> centres;
     for (const Hole& hole : holes) centres.push_back(hole.box.GetBoxCenter());
     return centres;
+  }
+  /// Whether a piece of a curved face is missing: somewhere the surface goes on over the lid without an edge,
+  /// but nowhere in its plane, as it does around a bore.
+  bool IsFacet(const Hole& hole) const {
+    return hole.flattestSide > Continuing && hole.flattestSide <= InOnePlane && IsTold(_surface, hole.patch);
   }
   static bool MayEndWall(const Hole& hole) { return !hole.hasWall && hole.vertices.size() > 3; }
 
@@ -157,10 +164,10 @@ void Close(const OpenSurface& surface, const Hole& hole, PatchAdder& adder) {
   const bool isInScan = surface.IsScan() && !hole.isMerged;
   // A lid would cut off the top of a ball, with an edge such as the surface has nowhere else. In the place of
   // the last ring of triangles it bends one and a half times as much as they, in that of two rings more than
-  // twice.
-  constexpr double MostOfBend = 2;
+  // twice. In the place of one ring a dome comes nearer to the ball only among the even triangles of a scan.
+  const double mostOfBend = isInScan ? 1 : 2;
   const bool isTop = hole.isFlat && hole.isDome && !hole.isMerged &&
-                     (isInScan || hole.sharpestBend > MostOfBend * surface.GetSharpestBend());
+                     hole.sharpestBend > mostOfBend * surface.GetSharpestBend();
   const auto span = [&] { return IsTold(surface, hole.patch) && adder.Add(hole.patch); };
   const auto grow = [&] { return adder.Add(GrowPatch(surface, hole, adder)); };
   const bool isClosed = isTop ? grow() || span() : span() || (isInScan && grow());
