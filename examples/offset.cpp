@@ -7,7 +7,6 @@
 #include "PolyDisjointSets.h"
 #include "Program.h"
 #include "QORPolyBodyFPOffset.h"
-#include "QORPolyMeshBorderLoops.h"
 
 namespace {
 
@@ -21,29 +20,22 @@ Rounded bends are made of triangles that stray from the true round by the SAG at
 miss the distance by hardly more where bends stay sharp: a tenth of the distance is coarse, a
 hundredth fine.)";
 
-/// Whether a loop of points leaves an opening that is wider than two of its sides. Around a lost triangle, or
-/// a lost point, it is not.
-bool IsOpening(const Mesh& mesh, const QORRawCollint& loop) {
-  double length = 0;
-  QORMathVector twiceArea;
-  const QORMathPoint& start = mesh.points[*loop.begin() - 1];
-  const QORMathPoint* last = &mesh.points[*(loop.end() - 1) - 1];
-  for (const int vertex : loop) {
-    const QORMathPoint& next = mesh.points[vertex - 1];
-    length += last->DistanceTo(next);
-    twiceArea += (*last - start) ^ (next - start);
-    last = &next;
-  }
+/// Whether the surface ends at a border, as a bin does at its rim. Where triangles or points were lost, it
+/// would go on inwards, and the gap is hardly wider than two of its sides.
+bool IsOpening(const Border& border, double widestCrack) {
+  constexpr double Upright = -0.2;  // as much may the walls of a bin lean in
+  const bool isTriangle = border.nbSides == 3;
   // A circle is four times its area over its length wide.
-  return 2 * twiceArea.Norm() / length > 2 * length / loop.Size();
+  const double width = 4 * border.area / border.length, side = border.length / border.nbSides;
+  return width > widestCrack && (width > 2 * side || (border.spread > Upright && !isTriangle));
 }
 
 /// Whether all pieces of a surface have openings once its cracks are sewn. Otherwise some are solids with
 /// faults.
 bool IsOpenSurface(Mesh mesh) {
-  constexpr double WidestCrack = 1e-3;  // of the size
+  const double widestCrack = 1e-3 * GetSize(mesh);
   JoinEqualPoints(mesh);
-  mesh = Sew(mesh, WidestCrack * GetSize(mesh));
+  mesh = Sew(mesh, widestCrack);
   if (mesh.triangles.empty()) return false;
   JoinEqualPoints(mesh);
 
@@ -52,12 +44,9 @@ bool IsOpenSurface(Mesh mesh) {
     pieces.Unite(a, b);
     pieces.Unite(a, c);
   }
-  const auto surface = ToPolyMesh(mesh);
-  QORPolyMeshBorderLoops borders(surface.get());
-  borders.Run();
   std::set<int> open;
-  for (const QORRawCollint& loop : borders.GetLoops())
-    if (IsOpening(mesh, loop)) open.insert(pieces.Find(*loop.begin() - 1));
+  for (const Border& border : GetBorders(mesh))
+    if (IsOpening(border, widestCrack)) open.insert(pieces.Find(border.point));
   return std::ranges::all_of(mesh.triangles,
                              [&](const auto& corners) { return open.contains(pieces.Find(corners[0])); });
 }
@@ -88,9 +77,7 @@ void Run(Arguments& arguments) {
   const HRESULT code = watch.Time([&] { return offset.Run({body.get()}); });
   Check(code, "the offset");
   if (code == S_FALSE) {
-    if (!isOpen)
-      throw std::runtime_error(
-          "the surface has gaps, or a border that cannot be followed: mend it first, for example by heal");
+    if (!isOpen) throw std::runtime_error("the surface has gaps: mend it first, for example by heal");
     std::puts("an open surface, which got the thickness");
   }
 

@@ -143,6 +143,9 @@ set_tests_properties(example_offset_faces PROPERTIES PASS_REGULAR_EXPRESSION "vo
 # A ball of 10 mm without its top has 1,033 mm2: half a millimetre on it takes 1.051 times half of that, 543 mm3.
 add_test(NAME example_offset_open COMMAND example_offset ${data}/bowl.obj ${PROJECT_BINARY_DIR}/thick.obj 0.5 0.1)
 set_tests_properties(example_offset_open PROPERTIES PASS_REGULAR_EXPRESSION "got the thickness.*volume 54[0-9]")
+# 42 x 42 x 301 mm less 40 x 40 x 300 mm.
+add_test(NAME example_offset_bin COMMAND example_offset ${data}/bin.obj ${PROJECT_BINARY_DIR}/bin.obj 1 0.1)
+set_tests_properties(example_offset_bin PROPERTIES PASS_REGULAR_EXPRESSION "got the thickness.*volume 50964 ")
 # Half a millimetre under a plate of 81 mm2, and a little around the speck.
 add_test(NAME example_offset_speck COMMAND example_offset ${data}/speck.obj ${PROJECT_BINARY_DIR}/plate.obj -0.5 0.1)
 set_tests_properties(example_offset_speck PROPERTIES PASS_REGULAR_EXPRESSION "volume 4[01]\\.")

@@ -13,18 +13,45 @@
 
 namespace {
 
-using Side = std::pair<int, int>;  // from its first point to its second
-
-std::vector<Side> GetFreeSides(const Mesh& mesh) {
-  std::vector<Side> forwards, backwards, free;
+/// Gives the triangles with free sides, once for each and turned so that the free side runs from the first
+/// corner to the second.
+std::vector<std::array<int, 3>> GetFreeSides(const Mesh& mesh) {
+  std::vector<std::array<int, 3>> forwards, backwards, free;
   for (const auto& [a, b, c] : mesh.triangles) {
-    forwards.insert(forwards.end(), {{a, b}, {b, c}, {c, a}});
-    backwards.insert(backwards.end(), {{b, a}, {c, b}, {a, c}});
+    forwards.insert(forwards.end(), {{a, b, c}, {b, c, a}, {c, a, b}});
+    backwards.insert(backwards.end(), {{b, a, c}, {c, b, a}, {a, c, b}});
   }
   std::ranges::sort(forwards);
   std::ranges::sort(backwards);
-  std::ranges::set_difference(forwards, backwards, std::back_inserter(free));
+  const auto side = [](const std::array<int, 3>& corners) { return std::pair(corners[0], corners[1]); };
+  std::ranges::set_difference(forwards, backwards, std::back_inserter(free), {}, side, side);
   return free;
+}
+
+/// The triangles are turned as `GetFreeSides` gives them.
+Border MeasureBorder(const Mesh& mesh, const std::vector<std::array<int, 3>>& triangles) {
+  Border border{triangles[0][0], static_cast<int>(triangles.size())};
+  const QORMathPoint& origin = mesh.points[border.point];
+  QORMathVector middle;
+  for (const auto& [a, b, c] : triangles) {
+    const double length = mesh.points[a].DistanceTo(mesh.points[b]);
+    border.length += length;
+    middle += length / 2 * ((mesh.points[a] - origin) + (mesh.points[b] - origin));
+  }
+  middle /= border.length;
+
+  QORMathVector twiceArea;
+  double flow = 0;
+  for (const auto& [a, b, c] : triangles) {
+    const QORMathVector side = mesh.points[b] - mesh.points[a],
+                        normal = side ^ (mesh.points[c] - mesh.points[a]),
+                        arm = mesh.points[a] - origin + side / 2 - middle;
+    twiceArea += arm ^ side;
+    flow += (side ^ normal.Normalized()) * arm;
+  }
+  border.area = twiceArea.Norm() / 2;
+  border.spread = flow / twiceArea.Norm();
+  return border;
 }
 
 }  // namespace
@@ -46,19 +73,22 @@ bool IsClosed(const Mesh& mesh) {
 
 std::size_t CountFreeSides(const Mesh& mesh) { return GetFreeSides(mesh).size(); }
 
+std::vector<Border> GetBorders(const Mesh& mesh) {
+  const std::vector<std::array<int, 3>> free = GetFreeSides(mesh);
+  Poly::DisjointSets joined(static_cast<int>(mesh.points.size()));
+  for (const auto& [a, b, c] : free) joined.Unite(a, b);
+  std::map<int, std::vector<std::array<int, 3>>> groups;
+  for (const auto& triangle : free) groups[joined.Find(triangle[0])].push_back(triangle);
+  std::vector<Border> borders;
+  for (const auto& [point, triangles] : groups) borders.push_back(MeasureBorder(mesh, triangles));
+  return borders;
+}
+
 bool IsNearlyClosed(Mesh mesh) {
   if (IsClosed(mesh)) return true;
   JoinEqualPoints(mesh);
-  const std::vector<Side> free = GetFreeSides(mesh);
-  Poly::DisjointSets borders(static_cast<int>(mesh.points.size()));
-  for (const auto& [a, b] : free) borders.Unite(a, b);
-  // The sum of these products over a border is twice the area that it encloses, as a vector.
-  std::map<int, QORMathVector> products;
-  for (const auto& [a, b] : free)
-    products.try_emplace(borders.Find(a), 0, 0, 0).first->second +=
-        (mesh.points[a] - mesh.points[0]) ^ (mesh.points[b] - mesh.points[0]);
   double holes = 0;
-  for (const auto& [border, product] : products) holes += product.Norm() / 2;
+  for (const Border& border : GetBorders(mesh)) holes += border.area;
   constexpr double Most = 0.1;
   return holes <= Most * GetArea(mesh);
 }
