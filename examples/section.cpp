@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <sstream>
@@ -63,7 +64,11 @@ void Run(Arguments& arguments) {
   constexpr double Nothing = 1e-12;  // mm3 for each mm3 of a cube with that area
   const bool isSolid = QORPolyIsSolidBody(*body) == S_OK &&
                        std::abs(GetVolume(mesh)) > Nothing * std::pow(GetArea(mesh) / 6, 1.5);
+  // The points of a flat face were rounded when the file was written, and so were the numbers of a plane that
+  // is to lie in that face.
+  const double rounding = std::max(2 * GetRounding(mesh), 1e-5 * GetSize(mesh));
   QORPolyBodyPlanarSectionOper oper(arithmetic, *body, isSolid);
+  oper.SetHalfThickness(rounding);
   std::unique_ptr<QORPolyPolygon2D> section;
   std::unique_ptr<QORPolyPolygonVertex3DPositionLayer> positions;
   std::unique_ptr<QORPolyPolygonBarSurfaceLayer> surfaces;

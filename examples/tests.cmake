@@ -11,6 +11,9 @@ add_test(NAME example_measure_overlap COMMAND example_measure ${data}/bolt.obj)
 set_tests_properties(example_measure_overlap PROPERTIES PASS_REGULAR_EXPRESSION "volume 4896 mm3")
 add_test(NAME example_section COMMAND example_section ${data}/block.obj 0 0 0 1 1 1 ${PROJECT_BINARY_DIR}/section.svg)
 set_tests_properties(example_section PROPERTIES PASS_REGULAR_EXPRESSION "9 lines, 9 points")
+# But for its last digits, the plane runs along a face.
+add_test(NAME example_section_foot COMMAND example_section ${data}/block.obj 0 0 -20 1e-8 1e-8 1 ${PROJECT_BINARY_DIR}/foot.svg)
+set_tests_properties(example_section_foot PROPERTIES PASS_REGULAR_EXPRESSION "^4 lines, 4 points")
 add_test(NAME example_clash COMMAND example_clash ${data}/block.obj ${data}/block.obj 1 1 1)
 set_tests_properties(example_clash PROPERTIES PASS_REGULAR_EXPRESSION "closed curve of 234 mm")
 # One of two pieces lies inside a cube that lacks a triangle.
