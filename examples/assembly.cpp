@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <stdexcept>
@@ -37,18 +38,45 @@ QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
   return box;
 }
 
-QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker, zul::SharedPtr<QORPolyPPDefinition> problem,
-                     double seconds) {
-  QORPolyPathPlanningSolver solver(checker);
+/// Three directions, square to each other, of which one leads out of most slots and bores. The first is that
+/// of the largest triangle's normal. The second runs along that triangle and another large one, as a bore
+/// does along its walls.
+std::array<QORMathVector, 3> GetSlides(const Mesh& mesh) {
+  std::vector<QORMathVector> normals;  // as long as the triangles are large
+  for (const auto& [a, b, c] : mesh.triangles)
+    normals.push_back((mesh.points[b] - mesh.points[a]) ^ (mesh.points[c] - mesh.points[a]));
+  const auto getLongest = [&] {
+    return std::ranges::max(normals, {}, &QORMathVector::SquareNorm).Normalized();
+  };
+  const QORMathVector across = getLongest();
+  for (QORMathVector& normal : normals) normal = normal ^ across;
+  const QORMathVector along = getLongest();
+  return {across, along, across ^ along};
+}
+
+/// The part may leave its start, and reach its goal, straight along one of the `slides`.
+QORPolyPPPath Search(QORPolyAssemblyPathPlanning6D& problem, zul::SharedPtr<QORPolyPPDefinition> definition,
+                     const std::vector<QORMathVector>& slides, double seconds) {
+  QORPolyPathPlanningSolver solver(problem.GetChecker());
   solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
   // Some threads look for room anywhere, the others for openings near the obstacles. All extend the same
   // trees.
   const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
   solver.SetRRTThread(nbThreads, nbThreads);
-  Check(solver.SetProblemDefinition(std::move(problem)), "setting the problem");
+  Check(solver.SetProblemDefinition(std::move(definition)), "setting the problem");
   HRESULT result = solver.RunStep();  // begins with the straight way
-  if (result == S_FALSE)
+  if (result == S_FALSE) {
+    // Random ways hardly ever lead out of a long slot. So both trees first grow along the slides, with places
+    // to go on from all the way.
+    solver.SetSteeringMethod(QORPolyPathPlanningSolver::Subdivided);
+    for (const auto& tree : {solver.GetStartRRTSPtr(), solver.GetTargetRRTSPtr()})
+      for (const QORMathVector& slide : slides) {
+        const QORMathTransformation place = problem.Convert(*tree->GetRoot()->GetConfiguration());
+        solver.ManualyExpandTree(problem.Convert(QORMathTransformation(slide) * place), tree->GetRoot());
+      }
+    solver.SetSteeringMethod(QORPolyPathPlanningSolver::ByDistance);
     result = solver.RunMT(static_cast<unsigned>(std::min(std::ceil(1000 * seconds), 4e9)));
+  }
   Check(result, "the search");
   if (result == S_FALSE) throw std::runtime_error("no way was found in that time");
   return *solver.GetResultingPath();
@@ -86,7 +114,11 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
     throw std::runtime_error("the part is not free at its goal");
   clash.DetectInclusion(false);
 
-  QORPolyPPPath path = Search(checker, zul::MakeShared<QORPolyPPDefinition>(start, goal), seconds);
+  std::vector<QORMathVector> slides;
+  for (const Mesh* const mesh : {&partMesh, &sceneMesh})
+    for (const QORMathVector& direction : GetSlides(*mesh))
+      for (const double side : {1, -1}) slides.push_back(side * room.GetDiagonal().Norm() * direction);
+  QORPolyPPPath path = Search(problem, zul::MakeShared<QORPolyPPDefinition>(start, goal), slides, seconds);
   Check(QORPolyPPPathSmoothing(checker).RunSmoothing(path), "shortening the way");
   std::vector<QORMathTransformation> placements;
   for (const auto& configuration : checker.InterpolatePath(path, true))

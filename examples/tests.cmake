@@ -226,6 +226,9 @@ add_test(NAME example_assembly_standing COMMAND example_assembly ${data}/table.o
 set_tests_properties(example_assembly_standing PROPERTIES PASS_REGULAR_EXPRESSION " 22 .* 17 .* 29\nseconds")
 add_test(NAME example_assembly_slot COMMAND example_assembly ${data}/tslot.obj ${data}/slider.obj 0 0 30 120)
 set_tests_properties(example_assembly_slot PROPERTIES PASS_REGULAR_EXPRESSION " 30\nseconds")
+# With so little play, only a straight way leads out.
+add_test(NAME example_assembly_key COMMAND example_assembly ${data}/tslot.obj ${data}/key.obj 0 0 30 15)
+set_tests_properties(example_assembly_key PROPERTIES PASS_REGULAR_EXPRESSION " 30\nseconds")
 add_test(NAME example_robot COMMAND example_robot ${PROJECT_BINARY_DIR}/robot.svg)
 set_tests_properties(example_robot PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJECT_BINARY_DIR}/borders.svg)
