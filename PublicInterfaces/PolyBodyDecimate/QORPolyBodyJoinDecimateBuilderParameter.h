@@ -34,21 +34,23 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   /// With one share: leave more than it, rather than one triangle less.
   void DoStrictPercentage(bool flag) { m_DoDecimateTargetPercentageStrict = flag; }
   /// Bars collapse across edges too, so that small faces can vanish; and the surface may pinch. The border of
-  /// an open surface still keeps its place when a bar beside it collapses, and so do the seams of a texture
-  /// that is processed: with thousands of small charts, many triangles stay.
+  /// an open surface still keeps its place when a bar beside it collapses.
   void DoMergeEdgeBars(bool flag) { m_DoMergeEdgeBars = flag; }
   /// No piece of the surface vanishes: an open one keeps a triangle, a closed one four.
   void DoEnsureOneTriangle(bool flag) { m_DoEnsureOneTriangle = flag; }
-  /// An edge of one bar may collapse, and seams of textures hold nothing back: a texture with seams is
-  /// distorted beside them.
+  /// An edge of one bar may collapse, and textures hold nothing back: one with seams or bends is distorted
+  /// beside them.
   void DoAllowVertexMerge(bool flag) { m_DoAllowVertexMerge = flag; }
   /// No collapse makes an edge turn by this angle or more at one node.
   void SetEdgeBarAngleLimiter(double angle);
 
   // ---- data ----
 
-  void DoInterpolateNormals(bool flag) { _WithNormals = flag; }    ///< on at first
-  void DoProcessTextureLayer(bool flag) { _WithTextures = flag; }  ///< off at first: textures are lost
+  void DoInterpolateNormals(bool flag) { _WithNormals = flag; }  ///< on at first
+  /// Off at first: textures are lost. One that is processed may shift on the surface by as much as the
+  /// surface may move, so that small charts can vanish. Where they are faces of their own, edges keep them:
+  /// see `DoMergeEdgeBars` and `DoMergeFaces`.
+  void DoProcessTextureLayer(bool flag) { _WithTextures = flag; }
   /// Corners get only means of the coordinates that are there, at the price of a slightly worse shape.
   void DoKeepTextureCoordinatesInsideCharts(bool flag) { _DoKeepTextureCoordinatesInsideCharts = flag; }
   /// Carries along the layer of doubles with that name.

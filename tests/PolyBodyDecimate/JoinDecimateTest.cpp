@@ -414,6 +414,51 @@ TEST(JoinDecimate, AVanishedChartLeavesNothingInTheTexture) {
   EXPECT_LT(worst, 0.05);
 }
 
+TEST(JoinDecimate, SmallChartsGoBeforeTheShapeDoes) {
+  const test::Soup ball = test::Sphere({}, 1, 16);
+  std::vector<int> charts;
+  for (std::size_t t = 0; t < ball.triangles.size(); ++t) charts.push_back(static_cast<int>(t / 4));
+  const Body body = test::MakeBody(ball, charts);
+  const QORIPolyMesh* last = nullptr;
+  int chart = 0;
+  test::ForEachVertex(*body, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+    if (&mesh != last) ++chart;
+    last = &mesh;
+    mesh.AddVertexTextureCoordLayer();
+    mesh.GetVertexTextureCoordLayer()->Set(vertex, {p.x + 4 * chart, p.y});
+  });
+  // Nothing but the texture parts the triangles in either case.
+  for (const bool mergesFaces : {false, true}) {
+    Builder builder;
+    builder.DoMergeFaces(mergesFaces, -1);
+    builder.DoMergeEdgeBars(!mergesFaces);
+    const Body result = DecimateWithTexture(builder, *body, 0.1);
+    EXPECT_LE(Poly::GetNbFacets(*result), 0.1 * Poly::GetNbFacets(*body)) << mergesFaces;
+    EXPECT_GT(test::Volume(test::ToSoup(*result)), 0.9 * test::Volume(ball)) << mergesFaces;
+  }
+}
+
+TEST(JoinDecimate, ATextureThatIsMirroredInAFlatFaceStays) {
+  const Body body = test::MakeBody(test::CubeSide(5, 10));
+  SetTexture(*body, [](const QORMathPoint& p) { return QORMathPoint2D(std::abs(p.x - 0.5), p.y); });
+  Builder builder;
+  builder.SetChordalDeviation(0.01, 0.01);
+  builder.DoProcessTextureLayer(true);
+  builder.AddPolyBody(*body);
+  const Body result = builder.Run();
+  const QORIPolyMesh& mesh = *result->GetFace(1)->GetMesh();
+  EXPECT_LE(mesh.GetNbTriangles(), 8);
+  double shownArea = 0;
+  for (int t = 1; t <= mesh.GetNbTriangles(); ++t) {
+    int corners[3];
+    mesh.GetTriangle(t, corners);
+    QORMathPoint2D uv[3];
+    for (int i = 0; i < 3; ++i) mesh.GetVertexTextureCoordLayer()->Get(corners[i], uv[i]);
+    shownArea += std::abs((uv[1] - uv[0]) ^ (uv[2] - uv[0])) / 2;
+  }
+  EXPECT_NEAR(shownArea, 1, 0.01);
+}
+
 TEST(JoinDecimate, TexturesStayInPlaceOnBodiesOfAnySize) {
   for (const double radius : {1e-3, 1.0, 1e3}) {
     const Body ball = test::MakeBody(test::Sphere({}, radius, 12));

@@ -17,8 +17,8 @@ class QORPolyBodyBarGraphCollapser {
     virtual void ReactToCollapse(const QORPolyBodyBarGraph& graph, int kept, int merged) = 0;
   };
 
-  /// With either flag, a triangle whose other sides are both features does not stop a collapse: the two are
-  /// merged.
+  /// With either flag, a triangle whose other sides both lie on edges or on the boundary does not stop a
+  /// collapse: the two are merged.
   QORPolyBodyBarGraphCollapser(QORPolyBodyBarGraph& graph, bool force, bool mergeEdgeBars);
 
   /// The nodes need not be neighbours. S_FALSE when the collapse is refused. Nothing has changed then, nor
@@ -27,9 +27,11 @@ class QORPolyBodyBarGraphCollapser {
 
  private:
   struct Analysis {
-    bool isBlocked = false;  ///< a triangle has no side that may go
-    bool isShared = false;   ///< the two triangles lie on the same bars
-    int sideBars[2] = {};    ///< those that go
+    bool isBlocked = false;  ///< the other sides of a triangle both lie on edges or on the boundary
+    /// They lie there or on cuts. Neither may simply go then: the two have to be merged.
+    bool isEnclosed = false;
+    bool isShared = false;  ///< the two triangles lie on the same bars
+    int sideBars[2] = {};   ///< those that go
   };
   Analysis AnalyseCollapseBar(int bar, int kept, int merged) const;
   HRESULT MergeParallelBars(int node);

@@ -20,11 +20,12 @@ class QORPolyBodyBarGraphTargetPercentageObserver;
 /// Collapses the cheapest bar first, by the error quadrics of Garland and Heckbert.
 ///
 /// Each node holds the sum of the squared distances to the planes of all triangles that it stands for, and to
-/// the lines of free borders and knife edges, which these planes alone would not hold. The **cost** of a bar
-/// is that sum for both its nodes, at the **placement** of the node that is left. Edges of the body and cuts
-/// add nothing to the cost: they restrict the placement, or refuse the bar, as boundaries do as well. The
-/// weighted values of up to two **constraint** layers count as further coordinates; they do not bind a node
-/// to any place, as a `Restriction` does.
+/// the lines that these planes alone would not hold: free borders, knife edges, and the lines at which a
+/// texture has a seam or bends. So a shift of the texture counts like one of the surface. The **cost** of a
+/// bar is that sum for both its nodes, at the **placement** of the node that is left. Edges of the body, and
+/// cuts of a body without a texture, add nothing to the cost: they restrict the placement, or refuse the bar,
+/// as boundaries do as well. The weighted values of up to two **constraint** layers count as further
+/// coordinates; they do not bind a node to any place, as a `Restriction` does.
 class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin {
  public:
   /// Read by `Initialize` and by each step.
@@ -35,7 +36,7 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
     unsigned constraintCount = 0;
     std::vector<double> constraintWeights;
     bool avoidDuplicateTriangles = false;
-    bool mergeEdgeBars = false;  ///< edges do not hold a collapse back, only folds, seams and the boundary do
+    bool mergeEdgeBars = false;      ///< edges do not hold a collapse back, only folds and the boundary do
     bool ensureOneTriangle = false;  ///< of each piece of surface that hangs together
     bool detectOutputSmoothEdges = false;
     bool allowVertexMerge = false;
@@ -129,7 +130,9 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   HRESULT PrepareLayers();
   QORMathVector ComputePrincipalExtents() const;
   void ComputeNodeQuadrics();
-  void HoldKnifeEdge(int bar, int frame);
+  void HoldLine(int bar, int frame);
+  double GetSharpness(int bar, int frame) const;
+  double GetTextureBend(int bar, int frame) const;
   void ForgetMixedCharts(int frame);
   void AccumulateNodeQuadric(const Graph::Triangle& triangle, int frame, Frame& scratch);
   Point GetPoint(int node, int vertex, int frame) const;
@@ -143,7 +146,6 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   Graph::Restriction GetRestriction(const Collapse& collapse) const;
   Graph::Restriction GetFeatureRestriction(const Collapse& collapse, double cosineLimit,
                                            bool edgesOnly) const;
-  Graph::Restriction GetSeamRestriction(const Collapse& collapse) const;
   Placement Place(const Collapse& collapse, Graph::Restriction restriction) const;
   Placement EvaluateCandidates(const Collapse& collapse) const;
   Placement SolvePlacement(const Collapse& collapse) const;

@@ -88,10 +88,18 @@ Plugin::Placement Plugin::EvaluateBar(Collapse& collapse) {
 
 Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
   const int bar = collapse.bar, kept = collapse.kept, removed = collapse.removed;
+  // The cost holds the seams of a texture. Without one, cuts part normals and the like, and keep their shape.
+  const bool hasTexture = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
+  const bool holdCuts = !hasTexture && !settings.mergeEdgeBars && !settings.allowVertexMerge;
+  Graph::Restriction byData = Graph::Anywhere;
+  if (hasTexture || !settings.mergeEdgeBars)
+    byData = _graph->GetTextureRestriction(kept, removed, bar, holdCuts);
+  if (hasTexture && !TakesSolvedData(collapse)) byData = JoinRestrictions(byData, Graph::OnBar);
+
   if (settings.mergeEdgeBars) {
     static const double foldedFlat = std::cos(QORPI - QORGetDefaultTolerance().GetAngularTolerance());
     const Graph::Restriction byFeatures =
-        JoinRestrictions(GetSeamRestriction(collapse), GetFeatureRestriction(collapse, foldedFlat, true));
+        JoinRestrictions(byData, GetFeatureRestriction(collapse, foldedFlat, true));
     if (_graph->IsBoundaryBar(bar))
       return JoinRestrictions(byFeatures, _graph->GetBoundaryRestriction(kept, removed, bar));
     return _graph->IsBoundaryNode(kept) ? JoinRestrictions(byFeatures, Graph::AtKept) : byFeatures;
@@ -99,43 +107,10 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
 
   const bool isOnCurve = _graph->IsEdgeBar(bar) || _graph->IsBoundaryBar(bar);
   const Graph::Type type = _graph->GetForcedNodeType(kept);
-  const Graph::Restriction byCuts =
-      _graph->GetTextureRestriction(kept, removed, bar, !settings.allowVertexMerge);
   const bool keptStays =
       isOnCurve ? type == Graph::Vertex : type != Graph::Face || _graph->IsBoundaryNode(kept);
-  if (keptStays) return JoinRestrictions(byCuts, Graph::AtKept);
-  return isOnCurve ? JoinRestrictions(byCuts, Graph::OnBar) : byCuts;
-}
-
-/// Where edges do not hold a node back, the charts of a texture still do, so that each side of a seam can
-/// keep to its own: a node moves along seams only, and stays where they end or meet.
-Graph::Restriction Plugin::GetSeamRestriction(const Collapse& collapse) const {
-  if (!_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates)) return Graph::Anywhere;
-  Graph::Restriction restriction =
-      JoinRestrictions(TakesSolvedData(collapse) ? Graph::Anywhere : Graph::OnBar,
-                       _graph->GetTextureRestriction(collapse.kept, collapse.removed, collapse.bar, false));
-  if (settings.allowVertexMerge) return restriction;
-
-  // Seams of several sheets may lie on each other, so each sheet is asked by itself.
-  const auto hasToStay = [&](int node) {
-    for (int fan = _graph->GetFirstFan(node); fan; fan = _graph->GetNextFan(node, fan)) {
-      int bar = fan, nbSeams = 0;
-      bool isAlongSeam = false;
-      do {
-        if (IsSeamBar(bar)) {
-          ++nbSeams;
-          isAlongSeam |= _graph->GetMate(bar, node) == collapse.kept + collapse.removed - node &&
-                         IsSeamCorner(node, bar);
-        }
-        bar = _graph->NextBarInFan(node, bar);
-      } while (bar && bar != fan);
-      if (nbSeams > 0 && (!bar || nbSeams != 2 || !isAlongSeam)) return true;
-    }
-    return false;
-  };
-  if (hasToStay(collapse.kept)) restriction = JoinRestrictions(restriction, Graph::AtKept);
-  if (hasToStay(collapse.removed)) restriction = JoinRestrictions(restriction, Graph::AtRemoved);
-  return restriction;
+  if (keptStays) return JoinRestrictions(byData, Graph::AtKept);
+  return isOnCurve ? JoinRestrictions(byData, Graph::OnBar) : byData;
 }
 
 /// A node at which two triangles are folded beyond the limit has to stay, unless they are those of the bar.

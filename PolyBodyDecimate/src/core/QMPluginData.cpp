@@ -125,11 +125,10 @@ bool Plugin::IsSeamBar(int bar) const {
   return IsSeamCorner(_graph->Node0(bar), bar) || IsSeamCorner(_graph->Node1(bar), bar);
 }
 
-/// Where edges let a node go, the corners in other faces have to follow as well. Finds the surface vertices
-/// that both nodes have in the charts beside the selected bar.
+/// A chart can reach across edges, and then has several surface vertices at a node, which have to follow
+/// together. Finds those that both nodes have in the charts beside the selected bar.
 Plugin::ChartVertices Plugin::FindChartVertices() const {
   ChartVertices found;
-  if (!settings.mergeEdgeBars && !settings.allowVertexMerge) return found;
   if (!_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates)) return found;
   const auto walk = [&](int node, int start, bool toLeft, int source) {
     int bar = start;

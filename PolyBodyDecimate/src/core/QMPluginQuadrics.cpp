@@ -111,7 +111,7 @@ void Plugin::ComputeNodeQuadrics() {
     forEachLayer(_frames[frame], [&](QuadricLayer& layer) { layer.Resize(_graph->GetMaxNodeIndex()); });
     _graph->ForEachTriangle(
         [&](const Graph::Triangle& triangle) { AccumulateNodeQuadric(triangle, frame, scratch); });
-    for (const int bar : Bars(*_graph)) HoldKnifeEdge(bar, frame);
+    for (const int bar : Bars(*_graph)) HoldLine(bar, frame);
     ForgetMixedCharts(frame);
     forEachLayer(_frames[frame], [](QuadricLayer& layer) { layer.Dump(); });
   }
@@ -129,37 +129,73 @@ void Plugin::ForgetMixedCharts(int frame) {
   }
 }
 
+/// Holds both nodes of the bar to its line, where the planes beside it would let them leave it although the
+/// surface or its texture would shift.
+void Plugin::HoldLine(int bar, int frame) {
+  const double weight = std::max(GetSharpness(bar, frame), GetTextureBend(bar, frame));
+  const QORMathPoint& start = _graph->GetPosition(_graph->Node0(bar), frame);
+  const QORMathVector along = _graph->GetPosition(_graph->Node1(bar), frame) - start;
+  if (!(weight > 0) || along == QORMathVector()) return;
+  const QORMathVector direction = along * (1 / along.Norm()), offset = start - _origin - QORMathPoint();
+  const QORMathVector toLine = direction * (offset * direction) - offset;
+  for (const int node : {_graph->Node0(bar), _graph->Node1(bar)}) {
+    double* const matrix = _frames[frame].positionQuadrics.GetPositionBlock(node);
+    double* const vector = matrix + _dimension * (_dimension + 1) / 2;
+    for (int i = 0, entry = 0; i < 3; ++i) {
+      for (int j = 0; j <= i; ++j, ++entry)
+        matrix[entry] += weight * ((i == j) - direction[i] * direction[j]);
+      vector[i] += weight * toLine[i];
+    }
+    vector[_dimension] += weight * toLine.SquareNorm();
+  }
+}
+
 /// The planes beside a knife edge, an edge at which the surface turns back by more than a right angle, are
-/// nearly the same. They would let a node slide along them into the open, so the nodes are held to the line
-/// of the edge as well: the more, the sharper it is. A free border is the sharpest of all: there, the surface
-/// turns back into itself.
-void Plugin::HoldKnifeEdge(int bar, int frame) {
+/// nearly the same, and would let a node slide along them into the open. Returns the square of their cosine,
+/// so that both planes and the line together count a step away from the edge in full; 0 at other edges. A
+/// free border is the sharpest of all: there, the surface turns back into itself.
+double Plugin::GetSharpness(int bar, int frame) const {
   const int nodes[2] = {_graph->Node0(bar), _graph->Node1(bar)};
   const auto findApex = [&](int node) { return _graph->GetMate(_graph->NextBarInFan(node, bar), node); };
   const int left = findApex(nodes[1]), right = findApex(nodes[0]);
-  if (!left && !right) return;
+  if (!left && !right) return 0;
   const QORMathPoint& start = _graph->GetPosition(nodes[0], frame);
   const QORMathVector along = _graph->GetPosition(nodes[1], frame) - start;
   const QORMathVector toLeft = _graph->GetPosition(left ? left : right, frame) - start;
   const QORMathVector toRight = _graph->GetPosition(right ? right : left, frame) - start;
   const QORMathVector leftNormal = along ^ toLeft, rightNormal = toRight ^ along;
   const double product = leftNormal * rightNormal;
-  if (!(product < 0)) return;
+  return product < 0 ? product * product / (leftNormal.SquareNorm() * rightNormal.SquareNorm()) : 0;
+}
 
-  // Both planes together count the square of the sine for a step away from the edge within either.
-  const double squareCosine = product * product / (leftNormal.SquareNorm() * rightNormal.SquareNorm());
-  const QORMathVector direction = along * (1 / along.Norm()), offset = start - _origin - QORMathPoint();
-  const QORMathVector toLine = direction * (offset * direction) - offset;
-  for (const int node : nodes) {
-    double* const matrix = _frames[frame].positionQuadrics.GetPositionBlock(node);
-    double* const vector = matrix + _dimension * (_dimension + 1) / 2;
-    for (int i = 0, entry = 0; i < 3; ++i) {
-      for (int j = 0; j <= i; ++j, ++entry)
-        matrix[entry] += squareCosine * ((i == j) - direction[i] * direction[j]);
-      vector[i] += squareCosine * toLine[i];
+/// Returns the square of the length by which the texture on one side of the bar shifts on the surface when a
+/// node steps from the bar to the other side by 1, and takes the texture coordinates that it finds there: 1
+/// at a seam, and 0 where the texture goes on across the bar as it comes, with both triangles laid out flat.
+double Plugin::GetTextureBend(int bar, int frame) const {
+  const DataVector* const textures = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
+  if (!textures || settings.allowVertexMerge) return 0;
+  if (IsSeamBar(bar)) return 1;
+  QORMathVector bend;      // what a step away from the bar adds to the coordinates, summed over both sides
+  double squareSlope = 0;  // the most that any step by 1 in these triangles adds to them
+  for (const int node : {_graph->Node0(bar), _graph->Node1(bar)}) {
+    Graph::Triangle triangle;
+    if (!_graph->GetTriangle(node, bar, triangle)) return 0;
+    QORMathPoint points[3];
+    const QORMathVector* values[3];
+    for (int i = 0; i < 3; ++i) {
+      points[i] = _graph->GetPosition(triangle.nodes[i], frame);
+      values[i] = textures->Get(frame, _graph->GetSurfaceVertex(triangle.nodes[i], triangle.bars[i]));
+      if (!values[i]) return 0;
     }
-    vector[_dimension] += squareCosine * toLine.SquareNorm();
+    const QORMathVector along = points[1] - points[0], toApex = points[2] - points[0];
+    const double squareLength = along.SquareNorm();
+    const double foot = toApex * along / squareLength, height = (toApex - along * foot).Norm();
+    const QORMathVector change = *values[1] - *values[0];
+    const QORMathVector slope = (*values[2] - *values[0] - change * foot) * (1 / height);
+    bend = bend + slope;
+    squareSlope = std::max({squareSlope, slope.SquareNorm(), change.SquareNorm() / squareLength});
   }
+  return squareSlope > 0 ? std::min(bend.SquareNorm() / squareSlope, 1.0) : 0;
 }
 
 /// Adds the quadrics of one triangle to its three nodes; those of the data only to face nodes.

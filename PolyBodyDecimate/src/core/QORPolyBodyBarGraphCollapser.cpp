@@ -16,9 +16,8 @@ Collapser::QORPolyBodyBarGraphCollapser(Graph& graph, bool force, bool mergeEdge
 }
 
 Collapser::Analysis Collapser::AnalyseCollapseBar(int bar, int kept, int merged) const {
-  const auto isRemovable = [&](int side) {
-    return !_graph.IsEdgeBar(side) && !_graph.IsBoundaryBar(side) && !_graph.IsCutBar(side);
-  };
+  const auto isOnCurve = [&](int side) { return _graph.IsEdgeBar(side) || _graph.IsBoundaryBar(side); };
+  const auto isRemovable = [&](int side) { return !isOnCurve(side) && !_graph.IsCutBar(side); };
   Analysis analysis;
   Graph::Triangle triangles[2];
   int nbTriangles = 0;
@@ -27,7 +26,8 @@ Collapser::Analysis Collapser::AnalyseCollapseBar(int bar, int kept, int merged)
     ++nbTriangles;
     const int second = triangles[i].bars[1], third = triangles[i].bars[2];
     analysis.sideBars[i] = isRemovable(second) ? second : isRemovable(third) ? third : 0;
-    analysis.isBlocked = analysis.isBlocked || !analysis.sideBars[i];
+    analysis.isEnclosed = analysis.isEnclosed || !analysis.sideBars[i];
+    analysis.isBlocked = analysis.isBlocked || (isOnCurve(second) && isOnCurve(third));
   }
   analysis.isShared = nbTriangles == 2 && (triangles[0].bars[1] == triangles[1].bars[2] ||
                                            triangles[0].bars[2] == triangles[1].bars[1]);
@@ -38,13 +38,14 @@ Collapser::Analysis Collapser::AnalyseCollapseBar(int bar, int kept, int merged)
 HRESULT Collapser::Collapse(int kept, int merged) {
   Analysis last;
   int nbBars = 0;
-  bool isBlocked = false, isShared = false;
+  bool isBlocked = false, isEnclosed = false, isShared = false;
   const int smaller = _graph.GetNbBars(kept) < _graph.GetNbBars(merged) ? kept : merged;
   for (const int bar : BarsAt(_graph, smaller)) {
     if (_graph.GetMate(bar, smaller) != kept + merged - smaller) continue;
     last = AnalyseCollapseBar(bar, kept, merged);
     ++nbBars;
     isBlocked = isBlocked || last.isBlocked;
+    isEnclosed = isEnclosed || last.isEnclosed;
     isShared = isShared || last.isShared;
   }
   if (isBlocked && !_isForced) return S_FALSE;
@@ -53,7 +54,7 @@ HRESULT Collapser::Collapse(int kept, int merged) {
   // The nodes are merged first, so that a refusal finds the triangles whole.
   HRESULT result = _graph.MergeNodes(kept, merged);
   if (FAILED(result)) return result;
-  if (nbBars > 1 || isBlocked || isShared) {
+  if (nbBars > 1 || isEnclosed || isShared) {
     result = FirstFailure(MergeParallelBars(kept), S_OK);
     result = FirstFailure(result, RemoveLooseBars(kept));
   } else {
