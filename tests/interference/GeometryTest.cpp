@@ -498,6 +498,57 @@ TEST(Penetration, IsTheShortestWayOut) {
   }
 }
 
+/// Boxes come free soonest along a normal of a face, or across an edge of each.
+double GetDepthOfBoxes(const Soup& a, const Soup& b, const QORMathTransformation& turnOfB) {
+  const QORMathVector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+  std::vector<QORMathVector> ways(axes, axes + 3);
+  for (const QORMathVector& axis : axes) {
+    ways.push_back(turnOfB * axis);
+    for (const QORMathVector& other : axes) ways.push_back((other ^ (turnOfB * axis)).Normalized());
+  }
+  double depth = HUGE_VAL;
+  for (const QORMathVector& way : ways)
+    for (const double sense : {1, -1}) {
+      double reach = -HUGE_VAL, start = HUGE_VAL;
+      for (const QORMathPoint& p : a.points) reach = std::max(reach, p.ToVector() * way * sense);
+      for (const QORMathPoint& p : b.points) start = std::min(start, p.ToVector() * way * sense);
+      depth = std::min(depth, reach - start);
+    }
+  return depth;
+}
+
+TEST(Penetration, LeadsOutAcrossEdgesToo) {
+  Random random(8);
+  const Soup big = Box({-10, -10, -10}, {10, 10, 10});
+  for (int round = 0; round < Cases(40); ++round) {
+    const QORMathTransformation turn = RandomMotion(random);
+    const QORMathVector shift =
+        RandomMotion(random) * QORMathVector(14, 0, 0) - (turn * QORMathPoint()).ToVector();
+    const Soup small = Moved(Box({-7, -5, -4}, {7, 5, 4}), QORMathTransformation(shift) * turn);
+    Scene scene({MakeBody(big), MakeBody(small)}, Turn);
+    QORPolyInterfClashOper oper;
+    oper.ComputePenetrationVectors(true);
+    double depth;
+    QORMathVector direction, center;
+    RunForOne<Clash>(oper, scene).GetPenetrationData(depth, &direction[0], &center[0]);
+    const double least = GetDepthOfBoxes(big, small, turn);
+    EXPECT_GT(depth, least * (1 - 1e-9)) << round;
+    EXPECT_LT(depth, least * 1.05) << round;
+  }
+}
+
+TEST(Penetration, LeadsOutIntoANotch) {
+  // A bar comes free in a corner that is cut out of a block, 3 away along two axes at once.
+  const Soup block = Prism({{-20, -20}, {20, -20}, {20, 1.5}, {2, 1.5}, {2, 20}, {-20, 20}}, -20, 20);
+  Scene scene({MakeBody(block), MakeBody(Box({-1, -1.5, -30}, {1, 1.5, 30}))}, Turn);
+  QORPolyInterfClashOper oper;
+  oper.ComputePenetrationVectors(true);
+  double depth;
+  QORMathVector direction, center;
+  RunForOne<Clash>(oper, scene).GetPenetrationData(depth, &direction[0], &center[0]);
+  EXPECT_NEAR(depth, 3 * std::sqrt(2), 1e-6);
+}
+
 TEST(Regions, EachGetsItsRecord) {
   // Two legs of one body sink into a plate, by 1 and by 2.
   Random random(1);

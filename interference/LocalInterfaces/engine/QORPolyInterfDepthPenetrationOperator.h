@@ -7,13 +7,16 @@
 #include "QORIPolyInterfBuilder.h"
 #include "QORPolyInterfBVHDescent.h"
 
-/// Measures how deep two objects clash: the shortest shift of one of them, along one of a few directions,
-/// after which they no longer do. These are the principal axes of the intersection segments and the axes of
-/// the object that moves, each in both senses.
+/// Measures how deep two objects clash: a short shift of one of them after which they no longer do.
 ///
-/// Each direction is bisected between no shift and one that surely frees the objects, and drops out as soon
-/// as it still clashes where another one is free. Bisection can jump over a narrow free place, so a second
-/// search goes outwards from no shift in growing steps until it first comes free.
+/// It is first looked for along the principal axes of the intersection segments and the axes of the object
+/// that moves, each in both senses. Each direction is bisected between no shift and one that surely frees the
+/// objects, and drops out as soon as it still clashes where another one is free. Bisection can jump over a
+/// narrow free place, so a second search goes outwards from no shift in growing steps until it first comes
+/// free.
+///
+/// The best way out is then made shorter. Objects come apart soonest along the normal of the place where they
+/// last touch; and where a shift of that length in another direction frees them, that one is better.
 class QORPolyInterfDepthPenetrationOperator {
  public:
   /// The settings of the run that has found the clash.
@@ -51,6 +54,13 @@ class QORPolyInterfDepthPenetrationOperator {
   /// Returns true if some direction is free after that shift; those get the last step as their bracket.
   bool Grow(std::vector<Candidate>& candidates, double shift, double step);
   void Bisect(std::vector<Candidate>& candidates, double epsilon);
+  /// Looks for shorter ways out, along the normals of contacts and in all directions around.
+  void Improve(Candidate& best, double threshold);
+  /// Returns true if the direction leads out on a way that is shorter by more than the threshold: this is the
+  /// best one then.
+  bool TryDirection(Candidate& best, const QORMathVector& direction, double threshold);
+  /// Of the place where the objects last touch on that way; the zero vector if it cannot be told.
+  QORMathVector GetContactNormal(const Candidate& wayOut) const;
   /// Returns true if the objects clash after that shift of the moving one.
   bool SimpleClashDescent(const QORMathVector& shift);
   void FillInterference(double depth, QORMathVector direction);

@@ -6,6 +6,7 @@
 #include "QORPolyBVProperties.h"
 #include "QORPolyClashContactInterfBuilder.h"
 #include "QORPolyClashInterfBuilder.h"
+#include "QORPolyFastMinimalDistance.h"
 
 namespace {
 
@@ -96,14 +97,16 @@ HRESULT QORPolyInterfDepthPenetrationOperator::Run() {
   // Without a floor, objects that have no accuracy would be searched down to the last bit.
   const double epsilon = std::max(radii[0], radii[1]) * _trees[0]->GetTolerance().GetRelativeFactor();
   _failure = S_OK;
-  Search(candidates,
-         std::max(_record->GetFirstObjectAccuracy() + _record->GetSecondObjectAccuracy(), epsilon), epsilon);
+  const double threshold =
+      std::max(_record->GetFirstObjectAccuracy() + _record->GetSecondObjectAccuracy(), epsilon);
+  Search(candidates, threshold, epsilon);
 
-  const Candidate* best = nullptr;
-  for (const Candidate& candidate : candidates)
+  Candidate* best = nullptr;
+  for (Candidate& candidate : candidates)
     if (candidate.isActive && (!best || candidate.upper < best->upper) &&
         (candidate.isProven || !SimpleClashDescent(candidate.direction * candidate.upper)))
       best = &candidate;
+  if (best) Improve(*best, threshold);
   _trees[_moving]->SetNewPosition(_start);
   if (FAILED(_failure) || !best) return FirstFailure(_failure, E_FAIL);
   // The caller's own shift rounds in another way, and has to free the objects as well.
@@ -158,6 +161,46 @@ void QORPolyInterfDepthPenetrationOperator::Bisect(std::vector<Candidate>& candi
   }
   for (Candidate& candidate : candidates)
     if (!candidate.isProtected && candidate.lower >= shortest) candidate.isActive = false;
+}
+
+void QORPolyInterfDepthPenetrationOperator::Improve(Candidate& best, double threshold) {
+  const auto followContacts = [&] {
+    while (TryDirection(best, GetContactNormal(best), threshold)) continue;
+  };
+  followContacts();
+  // From the middle of a grid around the object, its points lie in all directions. One test tells whether a
+  // direction is worth more.
+  for (int i = -2; i <= 2; ++i)
+    for (int j = -2; j <= 2; ++j)
+      for (int k = -2; k <= 2; ++k) {
+        if (i % 2 == 0 && j % 2 == 0 && k % 2 == 0) continue;  // also half as far away, or the middle
+        const QORMathVector direction = _start.GetMatrix() * QORMathVector(i, j, k);
+        if (TryDirection(best, direction.Normalized(), threshold)) followContacts();
+      }
+}
+
+bool QORPolyInterfDepthPenetrationOperator::TryDirection(Candidate& best, const QORMathVector& direction,
+                                                         double threshold) {
+  std::vector<Candidate> next{{.direction = direction, .upper = best.upper - threshold, .isProven = true}};
+  if (direction == QORMathVector() || !(next[0].upper > 0) || FAILED(_failure) ||
+      SimpleClashDescent(direction * next[0].upper))
+    return false;
+  while (next[0].upper - next[0].lower > threshold && SUCCEEDED(_failure)) Bisect(next, threshold);
+  best = next[0];
+  return true;
+}
+
+QORMathVector QORPolyInterfDepthPenetrationOperator::GetContactNormal(const Candidate& wayOut) const {
+  // Twice as far as needed, the objects are clearly apart.
+  const QORMathTransformation apart = QORMathTransformation(wayOut.direction * (2 * wayOut.upper)) * _start;
+  const QORPolyInterfDecoratedTree& other = *_trees[1 - _moving];
+  QORPolyFastMinimalDistance measure(other.GetTolerance());
+  measure.SetFirstOperand(&other.GetActualTree(), &other.GetCurrentPosition());
+  measure.SetSecondOperand(&_trees[_moving]->GetActualTree(), &apart);
+  double gap;
+  QORMathPoint from, to;
+  if (FAILED(measure.Run()) || measure.GetResult(gap, from, to) != S_OK) return {};
+  return (to - from).Normalized();
 }
 
 bool QORPolyInterfDepthPenetrationOperator::SimpleClashDescent(const QORMathVector& shift) {
