@@ -43,6 +43,7 @@ class RoutePlacement {
     int cell = 0;     ///< across, where it lies now
     double position = 0;
     CellTracks::Range held{};  ///< where ports let it lie: its own, and those of the tracks beside it
+    CellTracks::Range room{};  ///< where its port holds it or, without one, where it keeps off all boxes
   };
   struct ChannelInterval {
     int first, last;               ///< cells
@@ -74,7 +75,9 @@ class RoutePlacement {
 
   std::pair<int, int> CellsAlong(int line) const;
   ChannelInterval FreeInterval(int line, Order order) const;
-  void KeepPortLineOff(int index, int portLine, const PortGate& gate, ChannelInterval& interval) const;
+  CellTracks::Range RoomBeside(int axis, GridCell cell) const;
+  CellTracks::Range RoomOf(const Line& line) const;
+  void LeadAwayInTime(int index, int next, ChannelInterval& interval) const;
   std::pair<double, double> EndsOf(int line) const;
   void KeepCornerOff(int line, int next, ChannelInterval& interval) const;
   SpacedLine Describe(int line, const ChannelInterval& interval) const;

@@ -49,6 +49,9 @@ int RoutePlacement::Add(Route route) {
       line.held = _tracks->RangeOf(FindStep(line, line.first));
     if (k == 0) hold(start);
     if (k + 1 == lines.size()) hold(end);
+    line.room = k == 0                  ? CellTracks::Range{start.low, start.high}
+                : k + 1 == lines.size() ? CellTracks::Range{end.low, end.high}
+                                        : RoomOf(line);
     _lines.push_back(line);
     passage += std::abs(to - from);
     from = lines[k].cell;
@@ -161,32 +164,47 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, Order or
       interval.highPort = std::min(interval.highPort, gate.side - 2 * height);
     }
   };
-  if (!IsFirst(index) && IsFirst(index - 1)) {
-    keepInFront(start, route.startHeight);
-    KeepPortLineOff(index, index - 1, start, interval);
-  }
-  if (!IsLast(index) && IsLast(index + 1)) {
-    keepInFront(end, route.endHeight);
-    KeepPortLineOff(index, index + 1, end, interval);
-  }
+  if (!IsFirst(index) && IsFirst(index - 1)) keepInFront(start, route.startHeight);
+  if (!IsLast(index) && IsLast(index + 1)) keepInFront(end, route.endHeight);
+  if (!IsFirst(index)) LeadAwayInTime(index, index - 1, interval);
+  if (!IsLast(index)) LeadAwayInTime(index, index + 1, interval);
   if (interval.low > interval.high) interval.low = interval.high = (interval.low + interval.high) / 2;
   if (order == Order::Positions)
     for (const int next : {index - 1, index + 1}) KeepCornerOff(index, next, interval);
   return interval;
 }
 
-/// The line of a port cannot keep off a box that it passes. This one, which is next to it, shall lead away
-/// from it before such a box, and not behind.
-void RoutePlacement::KeepPortLineOff(int index, int portLine, const PortGate& gate,
-                                     ChannelInterval& interval) const {
-  const int along = AxisOf(gate.out), sign = SignOf(gate.out);
+/// Returns where a line along this axis keeps its distance from the boxes beside this cell, or misses least
+/// of it.
+CellTracks::Range RoutePlacement::RoomBeside(int axis, GridCell cell) const {
+  const auto [low, high] = _grid.WallsBeside(axis, cell);
+  const double least = std::min(_settings.boxDistance, (high - low) / 2);
+  return {low + least, std::max(low + least, high - least)};
+}
+
+/// Returns where a line has this room beside all cells that its way crosses.
+CellTracks::Range RoutePlacement::RoomOf(const Line& line) const {
+  const int along = AxisOf(line.direction);
   GridCell cell;
-  cell[1 - along] = _lines[portLine].home;
+  cell[1 - along] = line.home;
+  CellTracks::Range room;
+  for (cell[along] = line.first; cell[along] <= line.last && !room.IsEmpty(); ++cell[along])
+    room = room.Common(RoomBeside(along, cell));
+  return room;
+}
+
+/// The next line gets longer when this one moves away from it, and may then pass a box that leaves it no
+/// room. This one shall lead away before such a box, and not behind.
+void RoutePlacement::LeadAwayInTime(int index, int next, ChannelInterval& interval) const {
+  const CellTracks::Range room = _lines[next].room;
+  if (room.IsEmpty()) return;
+  const int along = AxisOf(_lines[next].direction), onwards = SignOf(_lines[next].direction);
+  const int sign = next < index ? onwards : -onwards;
+  GridCell cell;
+  cell[1 - along] = _lines[next].home;
   for (int k = _lines[index].home; interval.first <= k && k <= interval.last; k += sign) {
     cell[along] = k;
-    const auto [low, high] = _grid.WallsBeside(along, cell);
-    const double least = std::min(_settings.boxDistance, (high - low) / 2);
-    if (gate.high >= low + least && gate.low <= high - least) continue;
+    if (!room.Common(RoomBeside(along, cell)).IsEmpty()) continue;
     const double wish = _grid.At(along, sign > 0 ? k : k + 1) - sign * _settings.boxDistance;
     if (sign > 0)
       interval.highCorner = std::min(interval.highCorner, wish);

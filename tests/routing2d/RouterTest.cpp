@@ -271,7 +271,7 @@ TEST(Router, TheBendOfAUClearsBothPorts) {
 }
 
 // The connector's horizontal line moves up beside the third box, so its vertical one has to pass between two.
-// Spaced, it turns below that box, and keeps its distance.
+// Spaced, it turns below that box, in the middle of the room that its distance from there leaves.
 TEST(Router, ALineFitsBetweenTheBoxesBesideItsNeighbours) {
   Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
   router.AddBox(1, QORMathBox2D({60, 10}, {70, 20}), {});
@@ -284,7 +284,7 @@ TEST(Router, ALineFitsBetweenTheBoxesBesideItsNeighbours) {
   router.Compute(Routing::AroundBoxes);
   ExpectLine(router, 1, {{42.5, 80}, {42.5, 50}, {71, 50}, {71, 15}, {70, 15}});
   router.Compute(Routing::SpacedConnectors);
-  ExpectLine(router, 1, {{42.5, 80}, {42.5, 35}, {75, 35}, {75, 15}, {70, 15}});
+  ExpectLine(router, 1, {{42.5, 80}, {42.5, 27.5}, {75, 27.5}, {75, 15}, {70, 15}});
 }
 
 // Parallel lines are spread over their channel, or packed in its middle; where there is no room they move
@@ -627,6 +627,29 @@ TEST(Router, AWayHeedsThatLinesKeepOffTheEndsOfAPort) {
   for (auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
     router.Compute(mode);
     ExpectLine(router, 1, {{26, 20}, {26, 64}, {39, 64}});
+  }
+}
+
+// The way passes the third box on its left and the fourth one on its right. Both are in line but for a slit,
+// so it steps aside between them.
+TEST(Router, ALineStepsAsideBeforeASlit) {
+  Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
+  router.AddBox(1, QORMathBox2D({60, 0}, {80, 10}), {});
+  router.AddBox(2, QORMathBox2D({45, 85}, {65, 95}), {});
+  router.AddBox(3, QORMathBox2D({51, 25}, {90, 30}), {});
+  router.AddBox(4, QORMathBox2D({10, 40}, {50, 50}), {});
+  router.AddPort(1, 1, Routing::Top, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(2, 2, Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
+  router.AddConnector(1, 1, 2);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(3);
+  for (auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    const Points line = Polylines(router, 1)[0];
+    ASSERT_EQ(line.size(), 6u);
+    EXPECT_LE(line[2].x, 48);
+    EXPECT_GE(line[3].y, 33);
+    EXPECT_LE(line[3].y, 37);
+    EXPECT_EQ(line[4].x, 55);
   }
 }
 
