@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <memory>
 
 #include "QORIPolyBodyBarCache.h"
@@ -36,6 +37,7 @@ template <>
 struct CollapseInput<2> {
   double tolerance = 0;         ///< the error may reach its square
   QORPolyBody* body = nullptr;  ///< the one that will be run on, editable already
+  double maxLength = std::numeric_limits<double>::infinity();  ///< only shorter bars collapse
 };
 
 /// Coarsens the meshes of a body by collapsing bars, the cheapest first, as long as its filters accept any.

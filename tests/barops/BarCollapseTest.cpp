@@ -77,9 +77,10 @@ TEST(BarCollapse, NoLongBarCollapsesWhereCornersHaveMoved) {
   for (int round = 0; round < test::Cases(20); ++round) {
     const test::Soup soup = test::RandomPolyhedron(random, 5);
     const auto body = test::MakeBody(soup, test::RandomFaces(soup, 5, random));
-    Collapse collapse(CollapseInput<1>{1, nullptr});
-    collapse.AddFilter(zul::MakeShared<OnlyShort>().get());
-    ASSERT_EQ(collapse.Run(*body), S_OK);
+    const auto collapse = round % 2 ? std::make_unique<Collapse>(CollapseInput<1>{1, nullptr})
+                                    : std::make_unique<Collapse>(CollapseInput<2>{1, body.get(), 1});
+    collapse->AddFilter(zul::MakeShared<OnlyShort>().get());
+    ASSERT_EQ(collapse->Run(*body), S_OK);
   }
 }
 

@@ -270,8 +270,9 @@ Collapse::QORPolyBodyBarCollapse(const CollapseInput<1>& input) {
 Collapse::QORPolyBodyBarCollapse(const CollapseInput<2>& input) : Collapse(CollapseInput<0>{}) {
   if (!input.body) return;  // without a manager, `Run` fails
   const auto manager = zul::MakeShared<QORPolyBodyBarCollapseQMManager>(*input.body);
-  const auto filter = zul::MakeShared<QORPolyBodyBarCollapseQMFilter>(input.tolerance, *manager);
+  const auto filter = zul::MakeShared<QORPolyBodyBarCollapseQMFilter>(input, *manager);
   _impl = std::make_unique<QORPolyBodyBarCollapseImpl>(manager.get(), filter.get(), manager->GetComputer());
+  _impl->lengths.most = input.maxLength * input.maxLength;
   manager->SetPropertiesComputer(_impl->GetProperties());
 }
 

@@ -46,23 +46,27 @@ class QORPolyBodyBarCollapseQMManager final : public QORIPolyBodyBarCache::BarDa
   zul::SharedPtr<Properties> _properties;
 };
 
-/// Accepts the bars whose quadric error is at most the square of a tolerance.
+/// Accepts the bars that are shorter than a length and whose quadric error is at most the square of a
+/// tolerance.
 class QORPolyBodyBarCollapseQMFilter final : public QORPolyBodyBarCollapse::Filter {
  public:
-  QORPolyBodyBarCollapseQMFilter(double tolerance, const QORPolyBodyBarCollapseQMManager& manager)
-      : _tolerance(tolerance), _manager(manager) {}
+  QORPolyBodyBarCollapseQMFilter(const CollapseInput<2>& input,
+                                 const QORPolyBodyBarCollapseQMManager& manager)
+      : _squareLength(input.maxLength * input.maxLength),
+        _squareError(input.tolerance * input.tolerance),
+        _manager(manager) {}
 
   bool IsAFuturCandidate(const QORIPolyBodyBarCache::Bar_Data& bar) override {
     const auto* const record = QORPolyBodyBarCollapseQMManager::RecordOf(&bar);
-    return record && _tolerance * _tolerance >= record->cost;
+    return record && _squareError >= record->cost;
   }
   /// While the bar waited, the place that its error stands for may have been refused, and an end taken.
   bool IsEligibleBarToCollapse(const QORIPolyBodyBarCache::Bar_Data& bar, bool, double,
                                const QORMathPoint&) override {
-    return _tolerance * _tolerance >= _manager.GetLastCost(bar);
+    return _squareLength > BarSquareLength(bar) && _squareError >= _manager.GetLastCost(bar);
   }
 
  private:
-  double _tolerance;
+  const double _squareLength, _squareError;
   const QORPolyBodyBarCollapseQMManager& _manager;
 };
