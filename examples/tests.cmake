@@ -79,13 +79,22 @@ add_test(NAME example_remesh COMMAND example_remesh ${data}/block.obj ${PROJECT_
 set_tests_properties(example_remesh PROPERTIES PASS_REGULAR_EXPRESSION "triangles [0-9][0-9][0-9][0-9] volume 64000 area 9600")
 # Refining alone gives 968 triangles, many of them thin, between the short sides of its curves.
 add_test(NAME example_remesh_curved COMMAND example_remesh ${data}/knob.off ${PROJECT_BINARY_DIR}/remeshed_knob.obj 10)
-set_tests_properties(example_remesh_curved PROPERTIES PASS_REGULAR_EXPRESSION "triangles 7[0-9][0-9] volume 187")
+set_tests_properties(example_remesh_curved PROPERTIES PASS_REGULAR_EXPRESSION "triangles 5[0-9][0-9] volume 187")
 # The round wall is as high as the length. The surface has room for a dozen even triangles with such sides.
 add_test(NAME example_remesh_round_wall COMMAND example_remesh ${data}/stud.obj ${PROJECT_BINARY_DIR}/remeshed_stud.obj 3)
 set_tests_properties(example_remesh_round_wall PROPERTIES PASS_REGULAR_EXPRESSION "triangles [0-9][0-9] volume")
-# A bent sheet is thinner than its two sides would move.
+# Triangles that ended at the border of the strip would be 34 more, and all of these thin.
+add_test(NAME example_remesh_strip COMMAND example_remesh ${data}/rim.obj ${PROJECT_BINARY_DIR}/remeshed_rim.obj 12)
+set_tests_properties(example_remesh_strip PROPERTIES PASS_REGULAR_EXPRESSION "triangles 2[01][0-9] volume 199")
+# A bent sheet is thinner than its two sides would move: it would end up with a volume of 21.
 add_test(NAME example_remesh_thin COMMAND example_remesh ${data}/bent.obj ${PROJECT_BINARY_DIR}/remeshed_sheet.obj 20)
-set_tests_properties(example_remesh_thin PROPERTIES PASS_REGULAR_EXPRESSION "^remesh: the surface would cross itself")
+set_tests_properties(example_remesh_thin PROPERTIES PASS_REGULAR_EXPRESSION "volume 14.99")
+# The volume of the block hides that of the sheet, whose sides would cross and enclose 4 mm3 more.
+add_test(NAME example_remesh_thin_beside_thick COMMAND example_remesh ${data}/fin.obj ${PROJECT_BINARY_DIR}/remeshed_fin.obj 20)
+set_tests_properties(example_remesh_thin_beside_thick PROPERTIES PASS_REGULAR_EXPRESSION "volume 64007")
+# However long the sides may be, the ball keeps nineteen twentieths of its 63,923 mm3.
+add_test(NAME example_remesh_long COMMAND example_remesh ${data}/ball.off ${PROJECT_BINARY_DIR}/remeshed_ball.obj 10000)
+set_tests_properties(example_remesh_long PROPERTIES PASS_REGULAR_EXPRESSION "volume 6[123][0-9][0-9][0-9]")
 add_test(NAME example_fillholes COMMAND example_fillholes ${data}/cup.obj ${PROJECT_BINARY_DIR}/closed.obj)
 set_tests_properties(example_fillholes PROPERTIES PASS_REGULAR_EXPRESSION "2 holes, 0 stay open.*triangles 16 volume 1036 ")
 add_test(NAME example_bodyboolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:example_bodyboolean> -DDATA=${data}
