@@ -57,7 +57,7 @@ HealingOptions GetCommonOptions(const QORPolyBodyOverlayOptions& given, double s
   options.SetGMTolerance(given.GetGMTolerance());
   options.SetDisableMultithreading(given.DoDisableMultithreading());
   options.SetKeepDividing(Skin, true);
-  options.SetVolumesRatio(0, true);
+  options.SetVolumesRatio(Poly::HWO::VolumeOfCrumb, /*connexityGroup=*/true);
   options.SetMinSpacePartitionValue(size * size * size);
   options.SetMinSpacePartitionThickness(ThicknessOfSize * size);
   options.SetMinScalesArea(size * size);
@@ -361,7 +361,8 @@ class QORPolyBodyRepair::Impl {
     const auto lacking = std::exchange(result, nullptr);
     const HRESULT whole = SewAndFill(operand, width, nullptr, unused);
     if (whole == E_ABORT) return whole;
-    if (HasWholeSolid(whole) && HaveOtherVolumes(*lacking, *result, width)) {
+    if (HasWholeSolid(whole) && (lacking->GetNbVolumes() > result->GetNbVolumes() ||
+                                 HaveOtherVolumes(*lacking, *result, width))) {
       Tell("they are, so that the tolerance is too small for the gaps");
       return E_FAIL;
     }

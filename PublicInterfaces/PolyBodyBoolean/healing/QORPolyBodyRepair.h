@@ -22,7 +22,8 @@ class QORProgressCallback;
 /// that are not filled. Only the external hull closes such a body: it sews gaps up to the contact tolerance,
 /// at least those that rounding leaves between faces with points of their own, and puts lids on holes. That
 /// solid may keep vertices closer together than the resolution. The hull also joins solids that lie flush but
-/// for rounding. Solids that have come inside out are turned, each with its cavities.
+/// for rounding. Solids that have come inside out are turned, each with its cavities. A solid goes if it
+/// touches one that is a thousand times as long, since films in cracks look like that.
 ///
 /// Sheets beside and on solids stay if the options want them. `Run` answers S_FALSE if the result lacks
 /// something all the same, such as a sheet of a hull that had to be closed, or if a sheet may be a solid with

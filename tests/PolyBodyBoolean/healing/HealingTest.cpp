@@ -1484,6 +1484,19 @@ TEST(Repair, SparesTheDetailsOfASmallSolidBesideALargeOne) {
   EXPECT_EQ(both->GetNbVolumes(), 2);
 }
 
+/// As films do that are left in a crack.
+TEST(Repair, DropsCrumbsThatTouchASolid) {
+  constexpr double Crumb = 0.005;
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  const Soup cube = Cube(0, 0, 0, 10);
+  for (const double x : {10.0, 11.0}) {
+    const BodyPtr solid = Repair(*MakeBody(Together({cube, Cube(x, 10, 5, Crumb)})), hull);
+    ASSERT_TRUE(solid);
+    EXPECT_EQ(solid->GetNbVolumes(), x == 10 ? 1 : 2);
+  }
+}
+
 /// The side of a disc slants inwards to a top with half as many corners. Its slits stay open, so a bottom
 /// that is put back would leave the rest to lids that do not fit.
 TEST(Repair, ClosesAllHolesOfAPieceInOneWay) {

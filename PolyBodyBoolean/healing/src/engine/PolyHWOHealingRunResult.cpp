@@ -168,13 +168,14 @@ HRESULT HealingRun::CheckNothingIsLost() {
   if (IsOpenMode()) return _hasLostSolid ? S_FALSE : S_OK;
 
   // A crumb is a thousandth as long as the whole, and nobody misses it.
-  constexpr double Crumb = 1e-6, LossThatMatters = 0.01;
+  constexpr double AreaOfCrumb = 1e-6, LossThatMatters = 0.01;
   const double tolerance = _options->GetOverlayingTolerance();
   const bool keepsSheets = _options->DoKeepExternal(Skin);
   const LooseSheets sheets = FindLooseSheets(*_overlay, _lids, std::max(tolerance, GetLeastDetail(*_overlay)),
                                              keepsSheets ? 0 : LossThatMatters);
   _findings.looseArea = sheets.withoutFins;
-  const double leastArea = std::max(_options->GetMinScalesArea(), Crumb * (sheets.all + sheets.surface));
+  const double leastArea =
+      std::max(_options->GetMinScalesArea(), AreaOfCrumb * (sheets.all + sheets.surface));
   if (!keepsSheets && sheets.surface < LossThatMatters * sheets.all) return E_FAIL;
   // Passes close cracks within the tolerance, and bridges should have.
   const bool hasLidsInCracks = tolerance > 0 && !IsTolerant() && sheets.lidsInCracks > leastArea;

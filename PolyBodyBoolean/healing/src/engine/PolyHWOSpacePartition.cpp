@@ -99,7 +99,8 @@ HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) 
   filter.SetSplitIsolatedVolumeShell(options.DoSplitIsolatedVolumeShell());
   filter.SetFilter([](const std::vector<int>& windingNumbers) { return windingNumbers[0] > 0; });
   const HRESULT code = filter.Run();
-  const bool hasLostSolid = filter.GetLargestRemoved() > std::pow(GetLeastDetail(overlay), 3);
+  const bool hasLostSolid = options.GetVolumesRatio() > VolumeOfCrumb &&
+                            filter.GetLargestRemoved() > std::pow(GetLeastDetail(overlay), 3);
   return FAILED(code) ? code : hasLostSolid ? S_FALSE : S_OK;
 }
 
