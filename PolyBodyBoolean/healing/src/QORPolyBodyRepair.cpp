@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "PolyBarTriangles.h"
+#include "PolyHWOBentSheets.h"
 #include "PolyHWOCloseBody.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
@@ -349,10 +350,10 @@ class QORPolyBodyRepair::Impl {
     // Both as shares of the size. Faces with points of their own lie apart by what rounding has moved these,
     // on both sides and along each axis.
     constexpr double RoundedGap = 4 * RoundingOfFiles, WidestGap = 0.005;
-    bool joinsPieces = false, unused = false;
+    bool mayBeOnePart = false, unused = false;
     const HRESULT code =
-        SewAndFill(operand, std::max(_contactTolerance, RoundedGap * size), origins, joinsPieces);
-    if (FAILED(code) || (HasWholeSolid(code) && !joinsPieces)) return code;
+        SewAndFill(operand, std::max(_contactTolerance, RoundedGap * size), origins, mayBeOnePart);
+    if (FAILED(code) || (HasWholeSolid(code) && !mayBeOnePart)) return code;
     // Where pieces lie apart, each has got lids of its own, or walls from one to another: the loose sides of
     // a part become thin plates, or blocks between two of them. They are one part if it takes shape when
     // wider gaps are sewn.
@@ -361,8 +362,8 @@ class QORPolyBodyRepair::Impl {
     const auto lacking = std::exchange(result, nullptr);
     const HRESULT whole = SewAndFill(operand, width, nullptr, unused);
     if (whole == E_ABORT) return whole;
-    if (HasWholeSolid(whole) && (lacking->GetNbVolumes() > result->GetNbVolumes() ||
-                                 HaveOtherVolumes(*lacking, *result, width))) {
+    if (HasWholeSolid(whole) &&
+        (lacking->GetNbVolumes() > result->GetNbVolumes() || HaveOtherVolumes(*lacking, *result, width))) {
       Tell("they are, so that the tolerance is too small for the gaps");
       return E_FAIL;
     }
@@ -372,13 +373,19 @@ class QORPolyBodyRepair::Impl {
   }
 
   /// Puts missing faces back where their rims tell of them, and lids on the other holes. Takes the first way
-  /// that lacks nothing, or else the first that gives a solid.
+  /// that lacks nothing, or else the first that gives a solid. Bent sheets beside solids get no lids: they go
+  /// where other holes do. `mayBeOnePart` gets whether pieces that lie apart may have been one.
   HRESULT SewAndFill(const QORPolyBodyOperandInfo& operand, double gap,
-                     QORPolyBodyNaryObserverConcatenator* origins, bool& joinsPieces) {
+                     QORPolyBodyNaryObserverConcatenator* origins, bool& mayBeOnePart) {
     QORPolyBodyOperandInfo closed = operand;
     const auto sewn = Poly::HWO::SewGaps(operand, gap, origins);
-    if (sewn && Poly::HWO::AddMissingFaces(*sewn, GetNextShare().get(), joinsPieces) == E_ABORT)
-      return E_ABORT;
+    const auto sheets = sewn ? Poly::HWO::FindBentSheets(*sewn) : Poly::HWO::BentSheets();
+    const bool hasSheets = !sheets.faces.empty(), hasHoles = !sheets.isAllElseClosed;
+    if (sewn && hasHoles) {
+      Poly::HWO::TakeAway(sheets.faces, *sewn);
+      if (Poly::HWO::AddMissingFaces(*sewn, GetNextShare().get(), mayBeOnePart) == E_ABORT) return E_ABORT;
+    }
+    mayBeOnePart |= hasSheets;
     if (sewn) closed = {sewn.get(), operand.transformation, origins ? origins->GetTagOfLocalResult() : 0};
 
     Way way{GetHealingOptions(*operand.body), Accept::CloseVertices};
@@ -386,13 +393,17 @@ class QORPolyBodyRepair::Impl {
     way.description =
         sewn ? "closing holes after sewing gaps" : "closing holes, as its gaps could not be sewn";
     // Where a gap stays open, pieces of its sides would be left beside the lids.
-    way.options.SetKeepExternal(Skin, false);
-    way.options.SetFillTheHoles(true);
+    if (hasHoles) way.options.SetKeepExternal(Skin, false);
+    way.options.SetFillTheHoles(hasHoles);
     way.options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
     way.options.SetContactMode(HealingOptions::ContactExactConformity);
     way.options.SetOverlayingTolerance(0);
     result.Reset();
-    return HealWithinRounding(Attempt(way, closed, origins), way, closed, origins);
+    HRESULT code = Attempt(way, closed, origins);
+    // It takes each sheet that bends for what may be a solid. These are known to be none.
+    if (code == S_FALSE && hasSheets && !hasHoles) code = LacksSheet;
+    code = HealWithinRounding(code, way, closed, origins);
+    return hasSheets && (code == S_OK || code == HasCloseVertices) ? LacksSheet : code;
   }
 
   /// `LacksSheet` if a sheet is dropped that is wider than a fin, S_FALSE also if one is kept that may be a

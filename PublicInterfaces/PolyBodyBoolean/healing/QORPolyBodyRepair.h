@@ -25,11 +25,12 @@ class QORProgressCallback;
 /// for rounding. Solids that have come inside out are turned, each with its cavities. A solid goes if it
 /// touches one that is a thousand times as long, since films in cracks look like that.
 ///
-/// Sheets beside and on solids stay if the options want them. `Run` answers S_FALSE if the result lacks
-/// something all the same, such as a sheet of a hull that had to be closed, or if a sheet may be a solid with
-/// a hole: where the repair itself finds out what is solid, that is any sheet that is not flat. It answers
-/// E_FAIL if such sheets are the larger part of the body, or if pieces lie so far apart that each would get
-/// lids of its own.
+/// Sheets beside and on solids stay if the options want them. A bent one is taken for a solid with a hole
+/// only if its border is flat, or if it shows both sides from wherever it is seen and is no mere strip. `Run`
+/// answers S_FALSE if the result lacks something all the same, such as a sheet of a hull that had to be
+/// closed, or if a sheet may be a solid with a hole: where the repair itself finds out what is solid, that is
+/// any sheet that is not flat. It answers E_FAIL if such sheets are the larger part of the body, or if pieces
+/// lie so far apart that each would get lids of its own.
 ///
 ///     QORPolyBodyRepair::Options<0> options(QORGetDefaultTolerance());
 ///     options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());  // latest level

@@ -1322,6 +1322,19 @@ TEST(Repair, KeepsSheetsBesideAndOnSolids) {
   expectArea(96 + 5, S_OK, MakeSolid(cube), tray, declared);
   expectArea(96 + 6, S_OK, MakeSolid(cube), tray, hull);
   expectArea(96 + 5, S_FALSE, MakeSolid(cube), tray, cells);
+
+  // Lids on an arc would make a bow of it. The cube may lack a triangle, and then loses the sheet.
+  for (const int nbSides : {3, 9}) {
+    Soup arc = Prism(RegularPolygon(12, 2), 9, 10);
+    std::erase_if(arc.triangles, [nbSides](const auto& corners) {
+      const auto [low, high] = std::ranges::minmax(corners, {}, [](int corner) { return corner % 12; });
+      return low / 12 == high / 12 || high % 12 > nbSides;
+    });
+    expectArea(96 + Area(arc), S_FALSE, MakeSolid(cube), arc, hull);
+    Soup open = cube;
+    open.triangles.pop_back();
+    expectArea(96, S_FALSE, MakeBody(open), arc, hull);
+  }
 }
 
 /// The upper blocks overlap at a corner by half the resolution, and two vertices of the hull lie that close

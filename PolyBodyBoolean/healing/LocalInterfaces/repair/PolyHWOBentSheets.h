@@ -1,0 +1,22 @@
+#pragma once
+
+#include <vector>
+
+#include "QORPolyBody.h"
+
+namespace Poly::HWO {
+
+/// Pieces of a body that enclose nothing, though lids could make solids of them: they are bent, lie loose
+/// beside a solid, and either show one side only when seen from somewhere, or are strips without a vertex
+/// inside. A piece with a flat border is none, since it may lack just one face.
+struct BentSheets {
+  std::vector<QORPolyFace*> faces;  ///< all that have a triangle of one, in the order of the body
+  bool isAllElseClosed = false;
+};
+
+BentSheets FindBentSheets(const QORPolyBody& body);
+
+/// Deletes faces, and the edges and vertices that only they have.
+void TakeAway(const std::vector<QORPolyFace*>& faces, QORPolyBody& body);
+
+}  // namespace Poly::HWO
