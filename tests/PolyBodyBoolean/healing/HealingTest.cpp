@@ -1323,6 +1323,13 @@ TEST(Repair, KeepsSheetsBesideAndOnSolids) {
   expectArea(96 + 6, S_OK, MakeSolid(cube), tray, hull);
   expectArea(96 + 5, S_FALSE, MakeSolid(cube), tray, cells);
 
+  // A tent may lack its floor, whichever of its vertices comes first.
+  Soup tent = Tetrahedron({9.3, 0.3, 1}, {9, 0, 0}, {9, 1, 0}, {10, 0, 0});
+  const double areaOfTent = Area(tent);
+  std::erase_if(tent.triangles, [](const auto& corners) { return std::ranges::count(corners, 0) == 0; });
+  ASSERT_EQ(tent.triangles.size(), 3u);
+  expectArea(96 + areaOfTent, S_OK, MakeSolid(cube), tent, hull);
+
   // Lids on an arc would make a bow of it. The cube may lack a triangle, and then loses the sheet.
   for (const int nbSides : {3, 9}) {
     Soup arc = Prism(RegularPolygon(12, 2), 9, 10);

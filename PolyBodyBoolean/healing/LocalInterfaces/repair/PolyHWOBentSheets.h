@@ -2,9 +2,15 @@
 
 #include <vector>
 
+#include "PolyDisjointSets.h"
 #include "QORPolyBody.h"
 
+class QORIPolyMesh;
+
 namespace Poly::HWO {
+
+/// Returns the pieces of a mesh that hang together by their corners, as sets of vertices.
+DisjointSets FindPieces(const QORIPolyMesh& mesh);
 
 /// Pieces of a body that enclose nothing, though lids could make solids of them: they are bent, lie loose
 /// beside a solid, and either show one side only when seen from somewhere, or are strips without a vertex

@@ -1,10 +1,10 @@
 #include "PolyHWOBentSheets.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "HoleRims.h"
 #include "PolyBarTriangles.h"
-#include "PolyDisjointSets.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyBodyToPolyMeshConverterMap.h"
 #include "QORPolyMeshImpl.h"
@@ -24,11 +24,20 @@ struct Piece {
   int nbTriangles = 0, nbVertices = 0;
   QORMathVector normal;  ///< of a lid, if the border is flat; as long as twice the area of that
   bool isOpen = false;
-  bool showsBothSides = false;     ///< wherever it is seen from
-  double lowest = 0, highest = 0;  ///< of the border, along the normal
+  bool showsBothSides = false;                    ///< wherever it is seen from
+  double lowest = HUGE_VAL, highest = -HUGE_VAL;  ///< of the border, along the normal
 };
 
 }  // namespace
+
+DisjointSets FindPieces(const QORIPolyMesh& mesh) {
+  DisjointSets pieces(mesh.GetMaxVertexIndex() + 1);
+  for (const auto& [a, b, c] : ReadCorners(mesh)) {
+    pieces.Unite(a, b);
+    pieces.Unite(a, c);
+  }
+  return pieces;
+}
 
 BentSheets FindBentSheets(const QORPolyBody& body) {
   BentSheets sheets;
@@ -47,11 +56,7 @@ BentSheets FindBentSheets(const QORPolyBody& body) {
   };
 
   const TriangleList triangles = ReadCorners(*mesh);
-  DisjointSets sets(mesh->GetMaxVertexIndex() + 1);
-  for (const auto& [a, b, c] : triangles) {
-    sets.Unite(a, b);
-    sets.Unite(a, c);
-  }
+  const DisjointSets sets = FindPieces(*mesh);
   std::vector<Piece> pieces(sets.Size());
   QORMathBox box;
   for (int vertex = 1; vertex < sets.Size(); ++vertex) {

@@ -7,7 +7,7 @@
 #include "CloseHoles.h"
 #include "HoleRims.h"
 #include "PolyBarTriangles.h"
-#include "PolyDisjointSets.h"
+#include "PolyHWOBentSheets.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyStitcher.h"
@@ -43,16 +43,6 @@ struct OutputCells final : QORPolyBodyStitcher::OutputCellObserver {
   const InputCells& input;
   QORPolyBodyNaryObserver* observer;
 };
-
-/// Returns the pieces of the mesh that hang together by their corners, as sets of vertices.
-DisjointSets FindPieces(const QORIPolyMesh& mesh) {
-  DisjointSets pieces(mesh.GetMaxVertexIndex() + 1);
-  for (const auto& [a, b, c] : ReadCorners(mesh)) {
-    pieces.Unite(a, b);
-    pieces.Unite(a, c);
-  }
-  return pieces;
-}
 
 }  // namespace
 
