@@ -10,6 +10,7 @@
 #include "LatticeBoxes.h"
 #include "PolyOverlayClusterTransitivityKillerByAttraction.h"
 #include "PolyOverlayContactQueries.h"
+#include "PolyOverlayCutOperands.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
 #include "QORPolyOverlayQMDecimator.h"
@@ -777,6 +778,30 @@ TEST(LatestLevel, ManyOperandsComeToAgree) {
     builder.doFinalDecimation = false;
     ASSERT_EQ(builder.Run(nullptr), S_OK) << i;
     ASSERT_TRUE(solids.Agree(Tolerance)) << i;
+  }
+}
+
+/// Each bar reaches halfway into the next one and lies on it in long narrow strips: their polygons differ,
+/// and their axes miss each other by up to the tolerance. Where the first pass over all of them ties too
+/// much, the one that adds them one by one has to help out.
+TEST(TolerantPasses, RoundBarsInARowComeToAgree) {
+  using Passes = QORPolyBodyOverlayIterativeBuilder;
+  for (int i = 0; i < Cases(20); ++i) {
+    Random random(i);
+    const QORMathTransformation tilt = RandomMotion(random);
+    std::vector<Soup> bars;
+    for (const double start : {0.0, 0.5, 1.0}) {
+      const QORMathTransformation turn(Uniform(random, 0, 1), QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1))),
+          shift({Uniform(random, -1, 1) * Tolerance, Uniform(random, -1, 1) * Tolerance, start});
+      bars.push_back(Moved(Prism(RegularPolygon(UniformInt(random, 16, 28), 1), 0, 1), tilt * shift * turn));
+    }
+    const auto agree = [&](std::shared_ptr<Passes::PassProcessor> firstPass) {
+      CutSolids solids(bars, /*withEdges=*/true, Tolerant());
+      Passes passes(*solids.overlay);
+      passes.SetPassProcessor(std::move(firstPass));
+      return SUCCEEDED(PolyOverlay::CutOperands(*solids.overlay, passes, nullptr)) && solids.Agree(Tolerance);
+    };
+    EXPECT_TRUE(agree(std::make_shared<Passes::OnePassProcessor>()) || agree(nullptr)) << i;
   }
 }
 

@@ -18,6 +18,7 @@ HRESULT PolyOverlay::CutOperands(QORPolyBodyOverlay& overlay, QORPolyBodyOverlay
   const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
   if (!options.DoTolerant()) return passes.Run(debug);
   passes.doTieOperands = !passes.doubtfulTriangles.IsEmpty();
+  passes.removesThinTriangles = true;
   const SolidSizes sizes(overlay);
   const HRESULT code = passes.Run(debug);
   const bool isDamaged =
