@@ -5,6 +5,7 @@
 
 #include "PlainDistances.h"
 #include "QORIPolyCurve.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyFromTrianglesBuilder.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyCellQueries.h"
@@ -457,6 +458,80 @@ TEST(JoinDecimate, ATextureThatIsMirroredInAFlatFaceStays) {
     shownArea += std::abs((uv[1] - uv[0]) ^ (uv[2] - uv[0])) / 2;
   }
   EXPECT_NEAR(shownArea, 1, 0.01);
+}
+
+TEST(JoinDecimate, ATextureThatFollowsTheSurfaceCostsNoTriangles) {
+  const Body ball = test::MakeBody(test::Sphere({}, 1, 48));
+  SetTexture(*ball, [](const QORMathPoint& p) { return QORMathPoint2D(p.x + 0.3 * p.z, p.y); });
+  int counts[2];
+  for (const bool hasTexture : {false, true}) {
+    Builder builder;
+    builder.DoProcessTextureLayer(hasTexture);
+    builder.SetChordalDeviation(0.01, 0.01);
+    builder.AddPolyBody(*ball);
+    counts[hasTexture] = Poly::GetNbFacets(*builder.Run());
+  }
+  EXPECT_LT(counts[1], 1.05 * counts[0]);
+}
+
+TEST(JoinDecimate, ACreaseThatEndsInsideAFaceKeepsItsNormals) {
+  // Two halves of a vault meet in a crease at x = 1 that fades out at y = 0.5.
+  const auto fold = [](const QORMathPoint& p) { return 2 * std::max(0.5 - p.y, 0.0); };
+  const auto normalAt = [&](const QORMathPoint& p, double side) {
+    QORMathVector normal(0.8 * (p.x - 1) + side * fold(p),
+                         0.8 * (p.y - 0.5) - (p.y < 0.5 ? 2 * std::abs(p.x - 1) : 0), 1);
+    normal.Normalize();
+    return normal;
+  };
+  const test::Soup left = test::CubeSide(5, 16);
+  const int size = static_cast<int>(left.points.size());
+  test::Soup right = left;
+  for (QORMathPoint& p : right.points) p.x += 1;
+  test::Soup vault = test::Together({left, right});
+  for (auto& triangle : vault.triangles)
+    for (int& corner : triangle)
+      for (int i = 0; i < size && corner >= size; ++i)
+        if (vault.points[corner].y >= 0.5 && vault.points[i] == vault.points[corner]) corner = i;
+  for (QORMathPoint& p : vault.points)
+    p.z = -0.4 * (p.x - 1) * (p.x - 1) - 0.4 * (p.y - 0.5) * (p.y - 0.5) - fold(p) * std::abs(p.x - 1);
+  const Body neighbour = test::MakeBody(test::CubeSide(2, 8));
+  SetTexture(*neighbour, [](const QORMathPoint& p) { return QORMathPoint2D(p.x, p.y); });
+
+  int alone[2];
+  for (const bool hasNeighbour : {false, true})
+    for (const bool hasTexture : {false, true}) {
+      const Body body = test::MakeBody(vault);
+      test::ForEachVertex(*body, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+        mesh.AddVertexNormalLayer();
+        mesh.GetVertexNormalLayer()->Set(vertex, normalAt(p, vertex <= size ? -1 : 1));
+      });
+      if (hasTexture) SetTexture(*body, [](const QORMathPoint& p) { return QORMathPoint2D(p.x, p.y); });
+      Builder builder;
+      builder.DoStitching(true, 0);
+      builder.DoStitchingInsideFaces(true, 0);
+      builder.DoProcessTextureLayer(true);
+      builder.SetChordalDeviation(0.05, 0.05);
+      builder.AddPolyBody(*body);
+      if (hasNeighbour) builder.AddPolyBody(*neighbour);
+      const Body result = builder.Run();
+      const QORIPolyMesh& mesh = *result->GetFace(1)->GetMesh();
+      if (!hasNeighbour) alone[hasTexture] = mesh.GetNbTriangles();
+      EXPECT_EQ(mesh.GetNbTriangles(), alone[hasTexture]);
+      double worst = 0;  // away from the end of the crease, where a triangle may reach across
+      for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+        int corners[3];
+        QORMathPoint points[3];
+        mesh.GetTriangle(triangle, corners);
+        mesh.GetTrianglePoints(triangle, points[0], points[1], points[2]);
+        const double side = points[0].x + points[1].x + points[2].x < 3 ? -1 : 1;
+        for (int i = 0; i < 3; ++i) {
+          QORMathVector normal;
+          mesh.GetVertexNormalLayer()->Get(corners[i], normal);
+          if (points[i].y < 0.25) worst = std::max(worst, normal.GetAngleTo(normalAt(points[i], side)));
+        }
+      }
+      EXPECT_LT(worst, 0.2) << hasTexture;
+    }
 }
 
 TEST(JoinDecimate, TexturesStayInPlaceOnBodiesOfAnySize) {

@@ -27,6 +27,9 @@ class CellObserverScope {
 /// Returns the angle in radians between the normals of the two triangles on a bar; -1 unless it has both.
 double GetDihedralAngle(const Graph& graph, int bar);
 
+/// Returns true if some of the surface at the node has texture coordinates.
+bool HasTexture(const Graph& graph, int node);
+
 /// The level of the traces that the environment asks for; 0 for none.
 int GetDebugLevel();
 

@@ -23,7 +23,7 @@ class QORPolyBodyBarGraphTargetPercentageObserver;
 /// the lines that these planes alone would not hold: free borders, knife edges, and the lines at which a
 /// texture has a seam or bends. So a shift of the texture counts like one of the surface. The **cost** of a
 /// bar is that sum for both its nodes, at the **placement** of the node that is left. Edges of the body, and
-/// cuts of a body without a texture, add nothing to the cost: they restrict the placement, or refuse the bar,
+/// cuts where there is no texture, add nothing to the cost: they restrict the placement, or refuse the bar,
 /// as boundaries do as well. The weighted values of up to two **constraint** layers count as further
 /// coordinates; they do not bind a node to any place, as a `Restriction` does.
 class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin {
@@ -131,9 +131,8 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   QORMathVector ComputePrincipalExtents() const;
   void ComputeNodeQuadrics();
   void HoldLine(int bar, int frame);
-  double GetSharpness(int bar, int frame) const;
   double GetTextureBend(int bar, int frame) const;
-  void ForgetMixedCharts(int frame);
+  void ForgetMixedData(int frame);
   void AccumulateNodeQuadric(const Graph::Triangle& triangle, int frame, Frame& scratch);
   Point GetPoint(int node, int vertex, int frame) const;
   Point GetPoint(int node, int frame) const;
@@ -158,8 +157,7 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   void CopyMergedData(int frame, bool average);
   bool TakesSolvedData(const Collapse& collapse) const;
   void WriteSolvedData(int frame);
-  bool IsSeamCorner(int node, int bar) const;
-  bool IsSeamBar(int bar) const;
+  bool IsSeam(int bar, const QORPolyBodyBarGraphDataVector& layer) const;
   ChartVertices FindChartVertices() const;
   void SpreadTextures(int frame, const ChartVertices& vertices);
   void AddMergedQuadrics(int kept, int removed);

@@ -20,6 +20,15 @@ double GetDihedralAngle(const Graph& graph, int bar) {
   return normalOf(left).GetAngleTo(normalOf(right));
 }
 
+bool HasTexture(const Graph& graph, int node) {
+  const DataVector* const textures = graph.GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
+  if (textures)
+    for (const int bar : BarsAt(graph, node))
+      for (int frame = 0; frame < graph.GetNbFrames(); ++frame)
+        if (textures->Get(frame, graph.GetSurfaceVertex(node, bar))) return true;
+  return false;
+}
+
 int GetDebugLevel() {
   static const int level = QORGetEnvInteger("DebugQORPolyBodyDecimator");
   return level;

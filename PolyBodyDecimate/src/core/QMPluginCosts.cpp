@@ -89,7 +89,7 @@ Plugin::Placement Plugin::EvaluateBar(Collapse& collapse) {
 Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
   const int bar = collapse.bar, kept = collapse.kept, removed = collapse.removed;
   // The cost holds the seams of a texture. Without one, cuts part normals and the like, and keep their shape.
-  const bool hasTexture = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
+  const bool hasTexture = HasTexture(*_graph, kept) || HasTexture(*_graph, removed);
   const bool holdCuts = !hasTexture && !settings.mergeEdgeBars && !settings.allowVertexMerge;
   Graph::Restriction byData = Graph::Anywhere;
   if (hasTexture || !settings.mergeEdgeBars)

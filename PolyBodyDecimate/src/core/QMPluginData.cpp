@@ -108,35 +108,32 @@ void Plugin::WriteSolvedData(int frame) {
 
 // ---- seams of textures ----
 
-/// Returns true if the texture coordinates on both sides of the bar differ at this end of it, or only one
-/// side has any.
-bool Plugin::IsSeamCorner(int node, int bar) const {
-  const int left = _graph->GetSurfaceVertex(node, bar), right = _graph->GetSurfaceVertexCW(node, bar);
-  if (left == right || _graph->IsBoundaryBar(bar)) return false;
-  const DataVector* const textures = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
-  for (int frame = 0; textures && frame < _graph->GetNbFrames(); ++frame) {
-    const QORMathVector *const a = textures->Get(frame, left), *const b = textures->Get(frame, right);
-    if (a && b ? *a != *b : a != b) return true;
+/// Returns true if the values on both sides of the bar differ at one of its ends, or only one side has any.
+bool Plugin::IsSeam(int bar, const DataVector& layer) const {
+  if (_graph->IsBoundaryBar(bar)) return false;
+  for (const int node : {_graph->Node0(bar), _graph->Node1(bar)}) {
+    const int left = _graph->GetSurfaceVertex(node, bar), right = _graph->GetSurfaceVertexCW(node, bar);
+    for (int frame = 0; left != right && frame < _graph->GetNbFrames(); ++frame) {
+      const QORMathVector *const a = layer.Get(frame, left), *const b = layer.Get(frame, right);
+      if (a && b ? *a != *b : a != b) return true;
+    }
   }
   return false;
-}
-
-bool Plugin::IsSeamBar(int bar) const {
-  return IsSeamCorner(_graph->Node0(bar), bar) || IsSeamCorner(_graph->Node1(bar), bar);
 }
 
 /// A chart can reach across edges, and then has several surface vertices at a node, which have to follow
 /// together. Finds those that both nodes have in the charts beside the selected bar.
 Plugin::ChartVertices Plugin::FindChartVertices() const {
   ChartVertices found;
-  if (!_graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates)) return found;
+  const DataVector* const textures = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
+  if (!textures) return found;
   const auto walk = [&](int node, int start, bool toLeft, int source) {
     int bar = start;
     do {
       const int next = _graph->NextBarInFan(node, bar), corner = toLeft ? bar : next;
       if (corner) found.AppendIfNew({_graph->GetSurfaceVertex(node, corner), source});
       bar = toLeft ? _graph->PreviousBarInFan(node, bar) : next;
-    } while (bar && bar != start && !IsSeamBar(bar));
+    } while (bar && bar != start && !IsSeam(bar, *textures));
   };
   const int kept = _selected.kept, removed = _selected.removed;
   for (const int bar : BarsAt(*_graph, kept)) {

@@ -112,33 +112,50 @@ void Plugin::ComputeNodeQuadrics() {
     _graph->ForEachTriangle(
         [&](const Graph::Triangle& triangle) { AccumulateNodeQuadric(triangle, frame, scratch); });
     for (const int bar : Bars(*_graph)) HoldLine(bar, frame);
-    ForgetMixedCharts(frame);
+    ForgetMixedData(frame);
     forEachLayer(_frames[frame], [](QuadricLayer& layer) { layer.Dump(); });
   }
 }
 
-/// At a seam, the terms of different charts have been added up, and no texture can be solved from them, not
-/// even when one of the charts has vanished. So they become NaN, which stays in every later sum.
-void Plugin::ForgetMixedCharts(int frame) {
+/// Where the sides of a bar have data of their own, the terms of both have been added up, and nothing can be
+/// solved from them, not even when one of the sides has vanished. So they become NaN, which stays in every
+/// later sum.
+void Plugin::ForgetMixedData(int frame) {
   for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
-    if (_graph->GetSurfaceLayers().GetLayer(l).type != DataVector::TextureCoordinates) continue;
+    const DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
+    if (layer.isConstraint) continue;
     for (const int bar : Bars(*_graph))
-      if (IsSeamBar(bar))
+      if (IsSeam(bar, layer))
         for (const int node : {_graph->Node0(bar), _graph->Node1(bar)})
           *_frames[frame].dataQuadrics[l].GetDataBlock(node) = std::numeric_limits<double>::quiet_NaN();
   }
 }
 
-/// Holds both nodes of the bar to its line, where the planes beside it would let them leave it although the
-/// surface or its texture would shift.
+/// Holds both nodes of the bar to its line where the planes beside it would let them leave it, although the
+/// surface or its texture would shift: at knife edges, where the surface turns back by more than a right
+/// angle, at free borders, where it turns back into itself, and where a texture has a seam or bends.
 void Plugin::HoldLine(int bar, int frame) {
-  const double weight = std::max(GetSharpness(bar, frame), GetTextureBend(bar, frame));
-  const QORMathPoint& start = _graph->GetPosition(_graph->Node0(bar), frame);
-  const QORMathVector along = _graph->GetPosition(_graph->Node1(bar), frame) - start;
-  if (!(weight > 0) || along == QORMathVector()) return;
+  const int nodes[2] = {_graph->Node0(bar), _graph->Node1(bar)};
+  const auto findApex = [&](int node) { return _graph->GetMate(_graph->NextBarInFan(node, bar), node); };
+  const int left = findApex(nodes[1]), right = findApex(nodes[0]);
+  if (!left && !right) return;
+  const QORMathPoint& start = _graph->GetPosition(nodes[0], frame);
+  const QORMathVector along = _graph->GetPosition(nodes[1], frame) - start;
+  if (along == QORMathVector()) return;
+  const QORMathVector toLeft = _graph->GetPosition(left ? left : right, frame) - start;
+  const QORMathVector toRight = _graph->GetPosition(right ? right : left, frame) - start;
+  const QORMathVector leftNormal = along ^ toLeft, rightNormal = toRight ^ along;
+  const double product = leftNormal * rightNormal;
+  const double squareScale = leftNormal.SquareNorm() * rightNormal.SquareNorm();
+  const double squareCosine = squareScale > 0 ? product * product / squareScale : 1;
+
+  // What a step by 1 away from the bar, within one of the planes, has to cost. The other plane counts the
+  // square of the sine, and the line the rest.
+  const double cost = product < 0 ? 1 : GetTextureBend(bar, frame), weight = squareCosine - (1 - cost);
+  if (!(cost > 0 && weight > 0)) return;
   const QORMathVector direction = along * (1 / along.Norm()), offset = start - _origin - QORMathPoint();
   const QORMathVector toLine = direction * (offset * direction) - offset;
-  for (const int node : {_graph->Node0(bar), _graph->Node1(bar)}) {
+  for (const int node : nodes) {
     double* const matrix = _frames[frame].positionQuadrics.GetPositionBlock(node);
     double* const vector = matrix + _dimension * (_dimension + 1) / 2;
     for (int i = 0, entry = 0; i < 3; ++i) {
@@ -150,31 +167,13 @@ void Plugin::HoldLine(int bar, int frame) {
   }
 }
 
-/// The planes beside a knife edge, an edge at which the surface turns back by more than a right angle, are
-/// nearly the same, and would let a node slide along them into the open. Returns the square of their cosine,
-/// so that both planes and the line together count a step away from the edge in full; 0 at other edges. A
-/// free border is the sharpest of all: there, the surface turns back into itself.
-double Plugin::GetSharpness(int bar, int frame) const {
-  const int nodes[2] = {_graph->Node0(bar), _graph->Node1(bar)};
-  const auto findApex = [&](int node) { return _graph->GetMate(_graph->NextBarInFan(node, bar), node); };
-  const int left = findApex(nodes[1]), right = findApex(nodes[0]);
-  if (!left && !right) return 0;
-  const QORMathPoint& start = _graph->GetPosition(nodes[0], frame);
-  const QORMathVector along = _graph->GetPosition(nodes[1], frame) - start;
-  const QORMathVector toLeft = _graph->GetPosition(left ? left : right, frame) - start;
-  const QORMathVector toRight = _graph->GetPosition(right ? right : left, frame) - start;
-  const QORMathVector leftNormal = along ^ toLeft, rightNormal = toRight ^ along;
-  const double product = leftNormal * rightNormal;
-  return product < 0 ? product * product / (leftNormal.SquareNorm() * rightNormal.SquareNorm()) : 0;
-}
-
 /// Returns the square of the length by which the texture on one side of the bar shifts on the surface when a
 /// node steps from the bar to the other side by 1, and takes the texture coordinates that it finds there: 1
 /// at a seam, and 0 where the texture goes on across the bar as it comes, with both triangles laid out flat.
 double Plugin::GetTextureBend(int bar, int frame) const {
   const DataVector* const textures = _graph->GetSurfaceLayers().FindLayer(DataVector::TextureCoordinates);
   if (!textures || settings.allowVertexMerge) return 0;
-  if (IsSeamBar(bar)) return 1;
+  if (IsSeam(bar, *textures)) return 1;
   QORMathVector bend;      // what a step away from the bar adds to the coordinates, summed over both sides
   double squareSlope = 0;  // the most that any step by 1 in these triangles adds to them
   for (const int node : {_graph->Node0(bar), _graph->Node1(bar)}) {

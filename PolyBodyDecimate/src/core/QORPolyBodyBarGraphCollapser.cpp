@@ -18,6 +18,9 @@ Collapser::QORPolyBodyBarGraphCollapser(Graph& graph, bool force, bool mergeEdge
 Collapser::Analysis Collapser::AnalyseCollapseBar(int bar, int kept, int merged) const {
   const auto isOnCurve = [&](int side) { return _graph.IsEdgeBar(side) || _graph.IsBoundaryBar(side); };
   const auto isRemovable = [&](int side) { return !isOnCurve(side) && !_graph.IsCutBar(side); };
+  // Seams of a texture may grow together, where the cost of the collapse allows it; other cuts may not.
+  const bool hasTexture = HasTexture(_graph, kept) || HasTexture(_graph, merged);
+  const auto mayMerge = [&](int side) { return hasTexture ? !isOnCurve(side) : isRemovable(side); };
   Analysis analysis;
   Graph::Triangle triangles[2];
   int nbTriangles = 0;
@@ -27,7 +30,7 @@ Collapser::Analysis Collapser::AnalyseCollapseBar(int bar, int kept, int merged)
     const int second = triangles[i].bars[1], third = triangles[i].bars[2];
     analysis.sideBars[i] = isRemovable(second) ? second : isRemovable(third) ? third : 0;
     analysis.isEnclosed = analysis.isEnclosed || !analysis.sideBars[i];
-    analysis.isBlocked = analysis.isBlocked || (isOnCurve(second) && isOnCurve(third));
+    analysis.isBlocked = analysis.isBlocked || (!mayMerge(second) && !mayMerge(third));
   }
   analysis.isShared = nbTriangles == 2 && (triangles[0].bars[1] == triangles[1].bars[2] ||
                                            triangles[0].bars[2] == triangles[1].bars[1]);
