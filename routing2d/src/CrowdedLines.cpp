@@ -12,7 +12,7 @@ using namespace Poly::Routing;
 struct RoutePlacement::Conflicts {
   int crossings = 0;
   int disorder = 0;  ///< crossings of connectors that keep an order
-  int faults = 0;    ///< it crosses its own connector, or its neighbours look like one with other lines
+  int faults = 0;    ///< it crosses its own connector; it or a neighbour looks like one with another line
 };
 
 DrawnSegment RoutePlacement::SegmentOf(int line) const {
@@ -37,12 +37,11 @@ RoutePlacement::Conflicts RoutePlacement::FindConflicts(int line, const DrawnSeg
       conflicts.faults += isOwn;
     });
     const double near = LeastShare * _settings.connectorDistance;
-    if (k != line)
-      drawn.VisitBetween(
-          segment.axis, segment.position - near, segment.position + near, [&](const DrawnSegment& other) {
-            conflicts.faults +=
-                other.connector != segment.connector && other.Overlaps(segment.from, segment.to);
-          });
+    drawn.VisitBetween(segment.axis, segment.position - near, segment.position + near,
+                       [&](const DrawnSegment& other) {
+                         conflicts.faults +=
+                             other.connector != segment.connector && other.Overlaps(segment.from, segment.to);
+                       });
   }
   return conflicts;
 }
@@ -100,8 +99,9 @@ std::vector<double> RoutePlacement::FindPlaces(int line, const ChannelInterval& 
   return positions;
 }
 
-/// Moves a line to the best place where it crosses no more than now. One that looks like one with another may
-/// cross more, and leave the order of the tracks.
+/// Moves a line to the best place where it crosses no more than now. One without room may cross more, and
+/// leave the order of the tracks, if its place has faults: what is only too near to a box is no worse than a
+/// crossing.
 bool RoutePlacement::LeaveCrowd(int line, const ChannelInterval& interval, const SpacedLine& spaced,
                                 DrawnSegments& drawn) {
   double share;
@@ -129,7 +129,8 @@ bool RoutePlacement::LeaveCrowd(int line, const ChannelInterval& interval, const
     move(position);
     const Conflicts after = FindConflicts(line, drawn);
     const bool crossesMore = after.crossings > before.crossings || after.disorder > before.disorder;
-    if (after.faults <= before.faults && (!crossesMore || share < LeastShare)) return true;
+    if (after.faults <= before.faults && (!crossesMore || (share < LeastShare && before.faults > 0)))
+      return true;
   }
   move(home);
   return false;

@@ -388,6 +388,27 @@ TEST_F(Facing, AStraightLineEndsBesideAnother) {
     }
 }
 
+// The second connector goes around the start of the first one, and then between two boxes. It would keep its
+// distance from one of them further down, but only beyond the first connector.
+TEST(Router, ALineNearABoxStaysOnItsSideOfAnother) {
+  Router router(QORMathBox2D({0, 0}, {200, 200}), 1);
+  router.AddBox(1, QORMathBox2D({35, 30}, {70, 60}), {});
+  router.AddBox(2, QORMathBox2D({125, 120}, {160, 155}), {});
+  router.AddBox(3, QORMathBox2D({50, 130}, {80, 170}), {});
+  router.AddPort(1, 2, Routing::Left, Routing::Free, 0, 0, 0.3);
+  router.AddPort(2, 1, Routing::Bottom, Routing::Fixed, 0, 0, 0.3);
+  router.AddPort(3, 2, Routing::Right, Routing::Preferred, 0, 0, 0.6);
+  router.AddPort(4, 1, Routing::Right, Routing::Free, 0, 0, 0.3);
+  router.AddConnector(1, 1, 2);
+  router.AddConnector(2, 3, 4);
+  router.SetMinimalDistanceBetweenConnectors(8);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(10);
+  router.Compute(Routing::GroupedConnectors);
+  const std::vector<Points> lines = Polylines(router, 2);
+  ASSERT_EQ(lines[1].size(), 8u);
+  EXPECT_GT(lines[1][4].y, lines[0][0].y);
+}
+
 // All want to leave and to arrive at the same points. Whichever of the two boxes stands higher, they run side
 // by side.
 TEST(Router, ConnectorsBetweenTwoBoxesDoNotCross) {
