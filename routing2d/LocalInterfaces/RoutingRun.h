@@ -30,6 +30,11 @@ class RoutingRun {
     int route = -1;  ///< in the placement
   };
 
+  /// The points of one side at or near which connectors end, and at how many ports.
+  using Points = std::map<double, int>;
+
+  std::pair<Points::const_iterator, Points::const_iterator> FindPoint(const Points& points,
+                                                                      const Port& port) const;
   RoutingGrid::Reach ReachOf(const Port& port, int nbLines) const;
   std::vector<PortGate> Gates(const Port& port, bool evenBlocked, int nbLines = 1) const;
   PortGate WithSharedRoom(const PortGate& gate, const Port& port) const;
@@ -52,8 +57,7 @@ class RoutingRun {
   Mode _mode = QORPoly2DRouting::GroupedConnectors;
   RoutingGrid& _grid;
   ConnectorSearch _search;
-  /// By box and side, at or near which points connectors end, and at how many ports.
-  std::map<std::pair<unsigned, int>, std::map<double, int>> _points;
+  std::map<std::pair<unsigned, int>, Points> _points;  ///< by box and side
 };
 
 }  // namespace Poly::Routing

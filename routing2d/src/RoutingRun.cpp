@@ -15,9 +15,12 @@ using namespace Poly::Routing;
 RoutingRun::RoutingRun(QORPoly2DOrthogonalRouting& router)
     : _router(router), _grid(*router._grid), _search(_grid) {
   _grid.FindBends();
-  for (const auto& [id, port] : _router._ports)
-    if (port->GetBehavior() != QORPoly2DRouting::Free && _router.CountConnections(id))
-      ++_points[{port->GetBoxId(), port->GetBoxSide()}][port->GetPoint()];
+  for (const auto& [id, port] : _router._ports) {
+    if (port->GetBehavior() == QORPoly2DRouting::Free || !_router.CountConnections(id)) continue;
+    Points& points = _points[{port->GetBoxId(), port->GetBoxSide()}];
+    const auto [here, after] = FindPoint(points, *port);
+    ++(here == after ? points[port->GetPoint()] : points.at(here->first));
+  }
 }
 
 void RoutingRun::Compute(Mode mode) {
@@ -54,15 +57,28 @@ void RoutingRun::TellProgress(std::size_t nbDone) const {
 
 // ---- ways
 
+/// Returns the entry that equals the point of a port but for the tolerance, and the next one; twice the next
+/// one if there is none.
+std::pair<RoutingRun::Points::const_iterator, RoutingRun::Points::const_iterator> RoutingRun::FindPoint(
+    const Points& points, const Port& port) const {
+  const QORPoly2DOrthogonalRoutingBox* box = _router.FindBox(port.GetBoxId());
+  const QORMathBox2D geometry = box ? box->GetGeometry() : QORMathBox2D();
+  const bool isUpright =
+      port.GetBoxSide() == QORPoly2DRouting::Left || port.GetBoxSide() == QORPoly2DRouting::Right;
+  const double length = isUpright ? geometry.ymax - geometry.ymin : geometry.xmax - geometry.xmin;
+  const double slack = _router._tolerance < length ? _router._tolerance / length : 1;
+  return {points.lower_bound(port.GetPoint() - slack), points.upper_bound(port.GetPoint() + slack)};
+}
+
 /// How far from its point a port reaches that has room for so many lines there. Preferred ports that are near
 /// to each other keep their order: each reaches halfway to the next one.
 RoutingGrid::Reach RoutingRun::ReachOf(const Port& port, int nbLines) const {
   RoutingGrid::Reach reach{_router._connectorDistance * nbLines / 2 + _router._tolerance};
   const auto side = _points.find({port.GetBoxId(), port.GetBoxSide()});
   if (side == _points.end()) return reach;
-  const std::map<double, int>& points = side->second;
+  const Points& points = side->second;
   const double point = port.GetPoint();
-  const auto here = points.lower_bound(point), after = points.upper_bound(point);
+  const auto [here, after] = FindPoint(points, port);
   if (here != points.begin()) reach.first = (std::prev(here)->first + point) / 2;
   if (after != points.end()) reach.last = (point + after->first) / 2;
   return reach;
@@ -76,7 +92,7 @@ std::vector<PortGate> RoutingRun::Gates(const Port& port, bool evenBlocked, int 
 
 PortGate RoutingRun::WithSharedRoom(const PortGate& gate, const Port& port) const {
   if (!gate.preferred) return gate;
-  const int nbLines = _points.at({port.GetBoxId(), port.GetBoxSide()}).at(port.GetPoint());
+  const int nbLines = FindPoint(_points.at({port.GetBoxId(), port.GetBoxSide()}), port).first->second;
   for (const PortGate& wide : Gates(port, false, nbLines))
     if (wide.out == gate.out && wide.first <= gate.first && gate.last <= wide.last) return wide;
   return gate;

@@ -455,13 +455,14 @@ TEST_F(Facing, CrowdedPortsKeepTheirOrder) {
   }
 }
 
-// Nor do they lose their room to boxes far away whose sides are nearly in line with their point.
+// Nor do they lose their room to boxes far away whose sides are nearly in line with their point, or to a
+// rounding error of the latter.
 TEST_F(Facing, PreferredPortsAtOnePointAreMetApart) {
   router.SetMinimalDistanceBetweenConnectors(4);
   router.AddBox(3, QORMathBox2D({64, 30.01}, {68, 35}), {});
   router.AddBox(4, QORMathBox2D({64, 25}, {68, 29.99}), {});
   for (const unsigned id : {1, 2}) {
-    router.AddPort(id, 1, Routing::Left, Routing::Preferred, 0, 0, 0.5);
+    router.AddPort(id, 1, Routing::Left, Routing::Preferred, 0, 0, id == 1 ? 0.5 : 0.7 - 0.2);
     router.AddPort(id + 2, 2, id == 1 ? Routing::Top : Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
     router.AddConnector(id, id, id + 2);
   }
