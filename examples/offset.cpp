@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <cstdio>
-#include <set>
+#include <map>
 
 #include "MeshBody.h"
 #include "MeshSides.h"
@@ -30,8 +30,8 @@ bool IsOpening(const Border& border, double widestCrack) {
   return width > widestCrack && (width > 2 * side || (border.spread > Upright && !isTriangle));
 }
 
-/// Whether all pieces of a surface have openings once its cracks are sewn. Otherwise some are solids with
-/// faults.
+/// Whether all pieces of a surface have openings once its cracks are sewn, and these are larger than their
+/// gaps. Otherwise some are solids with faults.
 bool IsOpenSurface(Mesh mesh) {
   const double widestCrack = 1e-3 * GetSize(mesh);
   JoinEqualPoints(mesh);
@@ -44,11 +44,11 @@ bool IsOpenSurface(Mesh mesh) {
     pieces.Unite(a, b);
     pieces.Unite(a, c);
   }
-  std::set<int> open;
+  std::map<int, double> open;  // by piece, the area of its openings without that of its gaps
   for (const Border& border : GetBorders(mesh))
-    if (IsOpening(border, widestCrack)) open.insert(pieces.Find(border.point));
+    open[pieces.Find(border.point)] += IsOpening(border, widestCrack) ? border.area : -border.area;
   return std::ranges::all_of(mesh.triangles,
-                             [&](const auto& corners) { return open.contains(pieces.Find(corners[0])); });
+                             [&](const auto& corners) { return open[pieces.Find(corners[0])] > 0; });
 }
 
 void Run(Arguments& arguments) {

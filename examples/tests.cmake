@@ -164,6 +164,9 @@ set_tests_properties(example_offset_speck PROPERTIES PASS_REGULAR_EXPRESSION "vo
 # A cube that lacks a triangle is no open surface.
 add_test(NAME example_offset_ajar COMMAND example_offset ${data}/ajar.obj ${PROJECT_BINARY_DIR}/hollow.obj 0.5 0.1)
 set_tests_properties(example_offset_ajar PROPERTIES PASS_REGULAR_EXPRESSION "^offset: the surface has gaps")
+# Nor is a plate that lacks a narrow side, and more than that of its top.
+add_test(NAME example_offset_gaps COMMAND example_offset ${data}/gaps.obj ${PROJECT_BINARY_DIR}/hollow.obj 0.5 0.1)
+set_tests_properties(example_offset_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^offset: the surface has gaps")
 add_test(NAME example_decimate COMMAND example_decimate ${data}/ball.off ${PROJECT_BINARY_DIR}/decimate.obj 0.25)
 set_tests_properties(example_decimate PROPERTIES PASS_REGULAR_EXPRESSION "triangles 128 volume")
 # A block cannot do with fewer than it has.
