@@ -101,18 +101,16 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
   for (const int axis : {1, 2, 3})
     Check(problem.SetLimits(axis, -farOutside, farOutside), "setting the limits");
 
-  // The part cannot get into a solid without touching its surface on the way. So only the two ends can lie
-  // wholly inside the scene.
   QORPolyPPConfigurationChecker& checker = problem.GetChecker();
   const QORPolyPPPositionPtr start = problem.Convert(QORMathTransformation());
   const QORPolyPPPositionPtr goal = problem.Convert(QORMathTransformation(shift));
+  // A sheet gets through a wall that lies along it without crossing anything, but is inside it for a while.
   clash.DetectInclusion(true);
   clash.CheckInclusionInsideOpenObjects(false);
   if (checker.TestConfiguration(*start, false) >= checker.Clash)
     throw std::runtime_error("the part is not free at its start");
   if (checker.TestConfiguration(*goal, false) >= checker.Clash)
     throw std::runtime_error("the part is not free at its goal");
-  clash.DetectInclusion(false);
 
   std::vector<QORMathVector> slides;
   for (const Mesh* const mesh : {&partMesh, &sceneMesh})

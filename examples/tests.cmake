@@ -241,6 +241,9 @@ set_tests_properties(example_assembly_slot PROPERTIES PASS_REGULAR_EXPRESSION " 
 # With so little play, only a straight way leads out.
 add_test(NAME example_assembly_key COMMAND example_assembly ${data}/tslot.obj ${data}/key.obj 0 0 30 15)
 set_tests_properties(example_assembly_key PROPERTIES PASS_REGULAR_EXPRESSION " 30\nseconds")
+# A card that lies flat would pass through the wall above it without touching it on the way.
+add_test(NAME example_assembly_card COMMAND example_assembly ${data}/case.obj ${data}/card.obj 0 0 30 0.1)
+set_tests_properties(example_assembly_card PROPERTIES PASS_REGULAR_EXPRESSION "no way was found in that time")
 add_test(NAME example_robot COMMAND example_robot ${PROJECT_BINARY_DIR}/robot.svg)
 set_tests_properties(example_robot PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJECT_BINARY_DIR}/borders.svg)
