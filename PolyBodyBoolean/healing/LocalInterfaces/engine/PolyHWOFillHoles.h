@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "PolyOverlayForward.h"
 #include "QORResult.h"
 
@@ -15,5 +17,8 @@ namespace Poly::HWO {
 HRESULT NewFillHole(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 /// Adds a copy of the mesh to the first operand, as a face that bounds no material.
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face);
+/// Returns true if the triangle lies in a lid, and in no other face. `lids` has the ids of the faces that
+/// fill holes.
+bool IsOnlyLid(QORPolyOverlayFace* face, int triangle, std::span<const unsigned> lids);
 
 }  // namespace Poly::HWO

@@ -13,7 +13,7 @@ namespace Poly::HWO {
 /// Decides which of the volumes behind the outer skin are solid, and which are recesses or cavities. The
 /// surface that came in says so by its turn: an outward triangle has the solid behind it. Each sheet of the
 /// outer skin turns outwards, and one within turns over if most of the skin around it does. Lids say nothing,
-/// since nobody knows which of them were meant.
+/// since nobody knows which of them were meant. This class reads the triangles; `FindSolids` decides.
 class SolidVolumes {
  public:
   /// Remembers the sheets. To be made before anything is cut.
@@ -28,7 +28,7 @@ class SolidVolumes {
   HRESULT Compute(QORPolyBodyOverlay& overlay, std::span<const unsigned> lids, double& buried) const;
 
  private:
-  class Walls;
+  class Survey;
 
   struct Origin {
     int sheet = -1;

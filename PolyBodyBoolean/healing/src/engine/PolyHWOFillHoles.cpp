@@ -15,6 +15,7 @@
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWindingState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
@@ -141,6 +142,15 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, 
       code = CutExactly(overlay, face, debug);
   }
   return FirstFailure(code, filled);
+}
+
+bool IsOnlyLid(QORPolyOverlayFace* face, int triangle, std::span<const unsigned> lids) {
+  if (lids.empty()) return false;
+  FiliationList faces;
+  GetTriangleFiliation(face, triangle, faces);
+  return std::ranges::all_of(faces, [lids](const FiliationEntry& entry) {
+    return std::ranges::find(lids, entry.face->id) != lids.end();
+  });
 }
 
 }  // namespace Poly::HWO

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "PolyDisjointSets.h"
+#include "PolyHWOFillHoles.h"
 #include "PolyLineDepths.h"
 #include "PolyOverlayCracks.h"
 #include "PolyOverlayIterators.h"
@@ -274,16 +275,6 @@ bool IsLooseSheet(QORPolyOverlayFace* face, int triangle, unsigned back, unsigne
     return false;
   const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
   return !record || record->Patches().begin() == record->Patches().end();
-}
-
-/// Returns true if the triangle lies in a lid, and in no other face.
-bool IsOnlyLid(QORPolyOverlayFace* face, int triangle, std::span<const unsigned> lids) {
-  if (lids.empty()) return false;
-  FiliationList faces;
-  GetTriangleFiliation(face, triangle, faces);
-  return std::ranges::all_of(faces, [lids](const FiliationEntry& entry) {
-    return std::ranges::find(lids, entry.face->id) != lids.end();
-  });
 }
 
 }  // namespace
