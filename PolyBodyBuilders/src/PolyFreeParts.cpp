@@ -17,10 +17,13 @@ namespace {
 using Mesh = PolySegmentedMesh;
 using Neighbour = Mesh::Neighbour;
 
-constexpr double LargestTurn = 0.61;  ///< radians that a surface turns by, on average, where parts go on
-constexpr double LargestTurnOfFaces = 0.35;  ///< the same between two parts that are large enough to be faces
-constexpr int LeastFace = 100;               ///< so many triangles
-const double CosFlat = std::cos(0.09);       ///< sides that turn less are no gap in a crease
+/// Radians that a surface turns by, on average, where parts go on: 35 degrees, as at a sharp edge.
+constexpr double LargestTurn = 0.61;
+/// The same between two parts that are large enough to be faces: 20 degrees, since a crease that is smeared
+/// over two rows of triangles turns by half in each.
+constexpr double LargestTurnOfFaces = 0.35;
+constexpr int LeastFace = 100;          ///< so many triangles; noise makes smaller crumbs, which are no faces
+const double CosFlat = std::cos(0.09);  ///< sides that turn less are no gap in a crease
 
 /// A side between two free triangles.
 struct FreeSide {
@@ -157,16 +160,16 @@ class Uniter {
  public:
   /// The parts may have several triangles already, the first of which is their number. Sides inside a part do
   /// not count.
-  Uniter(const Poly::DisjointSets& parts, const std::vector<FreeSide>& sides)
-      : _takers(parts.Size()), _sizes(parts.Size()), _tables(parts.Size(), sides.size()) {
+  Uniter(Poly::DisjointSets parts, const std::vector<FreeSide>& sides)
+      : _parts(std::move(parts)),
+        _tableOf(_parts.FindAll()),
+        _sizes(_parts.Size()),
+        _tables(_parts.Size(), sides.size()) {
     Poly::ReserveLarge(_borders, sides.size(), Poly::AllThreads);
     Poly::ReserveLarge(_smoothSides, sides.size(), Poly::AllThreads);
-    for (int t = 0; t < parts.Size(); ++t) {
-      _takers[t] = parts.Find(t);
-      ++_sizes[_takers[t]];
-    }
+    for (const int part : _tableOf) ++_sizes[part];
     for (const FreeSide& side : sides) {
-      const auto [low, high] = std::minmax({_takers[side.first], _takers[side.second]});
+      const auto [low, high] = std::minmax({_tableOf[side.first], _tableOf[side.second]});
       if (low == high) continue;
       if (side.isSmooth) _smoothSides.push_back({1 - side.cosine, low, high});
       const Border added{side.length, side.length * std::acos(side.cosine)};
@@ -181,7 +184,8 @@ class Uniter {
     }
   }
 
-  void Run() {
+  /// Returns the parts.
+  Poly::DisjointSets Run() && {
     std::ranges::sort(_smoothSides);
     // What a crease kept apart may go on in each other once both have grown around its end.
     for (std::size_t before = 0; before != _smoothSides.size();) {
@@ -189,12 +193,7 @@ class Uniter {
       std::erase_if(_smoothSides,
                     [this](const Side& side) { return UniteIfSmooth(side.first, side.second); });
     }
-  }
-
-  /// Returns the part that the triangle is in.
-  int Find(int t) {
-    while (_takers[t] != t) t = _takers[t] = _takers[_takers[t]];
-    return t;
+    return std::move(_parts);
   }
 
  private:
@@ -204,6 +203,8 @@ class Uniter {
     auto operator<=>(const Side&) const = default;
   };
 
+  /// Returns the number under which the part of the triangle has its size and its borders.
+  int Find(int t) const { return _tableOf[_parts.Find(t)]; }
   /// Returns true if the triangles are in one part then.
   bool UniteIfSmooth(int a, int b) {
     a = Find(a), b = Find(b);
@@ -213,7 +214,8 @@ class Uniter {
         between.turn > largestTurn * between.length)
       return false;
     if (_tables.GetCount(a) < _tables.GetCount(b)) std::swap(a, b);
-    _takers[b] = a;
+    _parts.Unite(a, b);
+    _tableOf[_parts.Find(a)] = a;  // the greater table stays
     _sizes[a] += _sizes[b];
     _tables.TakeAll(b, [&](const BorderTables::Entry& entry) {
       _tables.Remove(entry.other, b);
@@ -228,8 +230,9 @@ class Uniter {
     return true;
   }
 
-  std::vector<int> _takers;  ///< what each part went to, or itself
-  std::vector<int> _sizes;   ///< in triangles
+  Poly::DisjointSets _parts;
+  std::vector<int> _tableOf;  ///< by the first triangle of a part: the one that its table began with
+  std::vector<int> _sizes;    ///< by table, in triangles
   std::vector<Side> _smoothSides;
   std::vector<Border> _borders;
   BorderTables _tables;
@@ -262,8 +265,5 @@ Poly::DisjointSets Poly::FindFreeParts(const PolySegmentedMesh& mesh) {
   });
   std::erase_if(
       sides, [&](const FreeSide& side) { return connected.Find(side.first) != connected.Find(side.second); });
-  Uniter uniter(parts, sides);
-  uniter.Run();
-  for (int t = 0; t < mesh.Size(); ++t) parts.Unite(t, uniter.Find(t));
-  return parts;
+  return Uniter(std::move(parts), sides).Run();
 }
