@@ -1,15 +1,11 @@
 #pragma once
 
-#include <cstdint>
 #include <vector>
 
 #include "PolyThreadMode.h"
 #include "QORMathPoint.h"
 
 namespace Poly {
-
-/// Equal for equal positions.
-std::uint64_t HashOfPoint(const QORMathPoint& p);
 
 /// Leaves each position once, in the order of first appearance, and tells for each point where it went.
 std::vector<int> WeldPoints(std::vector<QORMathPoint>& points, ThreadMode mode = AllThreads);

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "PolyWeldPoints.h"
+#include "PolyPointMap.h"
 
 void QORPolyBuildMeshOper::SetHashTable(int size) {
   _slots.assign(size > 0 ? std::bit_ceil(2 * static_cast<std::size_t>(size)) : 0, {});
@@ -10,7 +10,7 @@ void QORPolyBuildMeshOper::SetHashTable(int size) {
 }
 
 QORPolyBuildMeshOper::Slot& QORPolyBuildMeshOper::FindSlot(const QORMathPoint& position) {
-  for (std::size_t i = Poly::HashOfPoint(position);; ++i) {
+  for (std::size_t i = Poly::PointComparator::Hash(position);; ++i) {
     Slot& slot = _slots[i & (_slots.size() - 1)];
     if (!slot.vertex || slot.position == position) return slot;
   }

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <map>
 
 #include "JoinBars.h"
+#include "PolyPointMap.h"
 #include "QORCompareDoublePoints.h"
 #include "QORPolyCurveListIterator.h"
 #include "QORPolyLine.h"
@@ -26,15 +26,8 @@ struct QORPolyCurveFromBarsConcatenator::Points {
   std::vector<int> newest = std::vector<int>(64, -1);  ///< by the hash of a cell; as many as a power of two
   std::vector<int> next = {};                          ///< the point before with the same hash; -1 at the end
 
-  static std::uint64_t Mix(std::uint64_t hash, double coordinate) {
-    std::uint64_t bits;
-    coordinate += 0.0;  // -0 and 0 are one
-    std::memcpy(&bits, &coordinate, sizeof bits);
-    hash = (hash ^ bits) * 0x9e3779b97f4a7c15u;
-    return hash ^ hash >> 32;
-  }
   int& Newest(double x, double y, double z) {
-    return newest[Mix(Mix(Mix(0, x), y), z) & (newest.size() - 1)];
+    return newest[Poly::PointComparator::Hash({x, y, z}) & (newest.size() - 1)];
   }
   double Cell(double coordinate) const {
     return tolerance > 0 ? std::floor(coordinate / (16 * tolerance)) : coordinate;
