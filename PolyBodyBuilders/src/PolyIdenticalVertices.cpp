@@ -11,7 +11,7 @@ using namespace Poly::Builders;
 
 namespace {
 
-constexpr double MostSizesAway = 100;
+constexpr double MostSizesAway = 100;  ///< from there on, single precision leaves it less than five digits
 
 /// A position, and the further words of its vertex.
 struct Entry {

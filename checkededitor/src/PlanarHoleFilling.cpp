@@ -110,7 +110,7 @@ void PlanarHoleFilling::FillLoop(const std::vector<Point>& loop) {
 }
 
 bool PlanarHoleFilling::FindWitnesses(const std::vector<Point>& loop, std::vector<Witness>& witnesses) const {
-  constexpr double EdgeOnCosine = 0.3;
+  constexpr double EdgeOnCosine = 0.3;  // a steeper triangle does not tell on which side of the loop it lies
   for (std::size_t k = 1; k < loop.size(); ++k) {
     const Bar bar(loop[k - 1], loop[k]);
     const std::vector<Triangle> triangles = _editor.GetTriangleNbrsOfBar(bar);

@@ -22,7 +22,7 @@ const QORBVHNodeConst* CheckAngleOperand(const QORBVHTree* tree) {
 
 /// Whether all bars run along the direction, one way or the other.
 bool CheckStraightCurve(const QORIPolyCurve& curve, const QORMathVector& direction) {
-  constexpr double LargestSquareSine = 0.001;
+  constexpr double LargestSquareSine = 0.001;  // of 1.8 degrees
   bool isStraight = !curve.IsClosed();
   ForEachBar(curve, [&](int, const QORMathPoint& from, const QORMathPoint& to) {
     isStraight &= ((to - from).Normalized() ^ direction).SquareNorm() <= LargestSquareSine;

@@ -21,7 +21,7 @@ struct FixedAccuracyChooser : QORPolyInterfClashContactOper::AccuracyChooser {
 HRESULT Shrink(QORPolyBodyFuzzyOffset& offset, PlacedBodies& placed, double depth,
                zul::SharedPtr<QORPolyBody>& result) {
   constexpr int MostProblems = 10;
-  constexpr double DepthPerAccuracy = 1.8;
+  constexpr double DepthPerAccuracy = 1.8;  // above 1, so that what is off by its accuracy is still smaller
   std::vector<QORPolyBody*> bodies;
   std::vector<QORMathTransformation*> placements;
   for (auto& [body, placement] : placed) {

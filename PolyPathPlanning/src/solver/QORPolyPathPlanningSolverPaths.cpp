@@ -98,7 +98,7 @@ HRESULT QORPolyPathPlanningSolver::RepairPath() {
 HRESULT QORPolyPathPlanningSolver::RepairConfiguration(QORPolyPPPositionPtr& configuration) {
   if (_checker->TestConfiguration(*configuration, false) < Checker::Clash) return S_OK;
   constexpr int MostTries = 100;
-  constexpr double FirstRadius = 1e-5, Growth = 1.000001;
+  constexpr double FirstRadius = 1e-5, Growth = 1.000001;  // what lies farther off would be another place
   double radius = FirstRadius;
   for (int i = 0; i < MostTries; ++i, radius *= Growth) {
     const auto candidate = _definition->GetStart()->GetSpace().GetRandomPosition(*configuration, radius);
