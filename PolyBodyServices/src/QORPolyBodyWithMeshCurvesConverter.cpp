@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "Placements.h"
 #include "QORIPolyMeshCurve.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyCellQueries.h"
@@ -28,9 +29,7 @@ struct Part {
 class Merging {
  public:
   Merging(const QORPolyBody& body, const QORMathTransformation* transformation)
-      : _body(body),
-        _transformation(transformation ? *transformation : QORMathTransformation()),
-        _moveNormal(_transformation) {
+      : _body(body), _transformation(OrIdentity(transformation)), _moveNormal(_transformation) {
     for (const QORPolyFace* const face : body.GetFaces())
       AddPart(face->GetMesh(), QORPolyFaceIteratorImpl::GetBodyUse(*face).orientation < 0);
     for (const QORPolyEdge* const edge : body.GetEdges())

@@ -1,5 +1,6 @@
 #include "QORPolyBodyEdgeFaceClashOper.h"
 
+#include "Placements.h"
 #include "PolyEdgeCrossing.h"
 
 using namespace Poly::Clashes;
@@ -7,8 +8,7 @@ using namespace Poly::Clashes;
 QORPolyBodyEdgeFaceClashOper::QORPolyBodyEdgeFaceClashOper(const QORMathTransformation* placeEdge,
                                                            const QORMathTransformation* placeFaces,
                                                            const QORMathTransformation* /*relative*/)
-    : _placeEdge(placeEdge ? *placeEdge : QORMathTransformation()),
-      _placeFaces(placeFaces ? *placeFaces : QORMathTransformation()) {}
+    : _placeEdge(OrIdentity(placeEdge)), _placeFaces(OrIdentity(placeFaces)) {}
 
 HRESULT QORPolyBodyEdgeFaceClashOper::ClashEdgeAgainstFace(const QORBVHNodeConst& edge,
                                                            const QORBVHNodeConst& face,

@@ -11,6 +11,7 @@
 #include <optional>
 #include <typeinfo>
 
+#include "Placements.h"
 #include "PolyCellClashes.h"
 #include "PolyFaceClashes.h"
 #include "PolyForEachRange.h"
@@ -33,10 +34,6 @@ using Oper = QORPolyBodySimpleClashOper;
 using CellResults = QORPolyBodySimpleClashFaceEdgeIterator;
 
 Poly::ThreadMode GetThreadMode() { return Oper::nbthreads > 1 ? Poly::AllThreads : Poly::CallingThread; }
-
-QORMathTransformation OrIdentity(const QORMathTransformation* placement) {
-  return placement ? *placement : QORMathTransformation();
-}
 
 void AddCouplesToStack(const std::vector<PolyFaceClashes>& parts, QORPolyBVHNodePairStack& stack) {
   for (const PolyFaceClashes& part : parts)

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "Placements.h"
+#include "PolyDescendPairs.h"
 #include "PolyMeetingObjects.h"
 #include "QORIPolyInterfInputNodeProcessor.h"
 #include "QORPolyBVProperties.h"
@@ -19,7 +21,7 @@ void QORPolyBodyTreeSetDescent::SetInput(const QORBVHTreeSet* first, const QORBV
                                          const QORMathTransformation* position) {
   _first = first;
   _second = second;
-  _position = position ? *position : QORMathTransformation();
+  _position = OrIdentity(position);
 }
 
 HRESULT QORPolyBodyTreeSetDescent::Run() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Placements.h"
 #include "QORBIHTriangleContent.h"
 #include "QORIPolyMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -76,10 +77,9 @@ HRESULT QORBIHContent::GetBoxFromPolyMesh(const QORIPolyMesh* mesh,
                                           const QORMathTransformation* transformation, double* box) {
   if (!mesh) return E_INVALIDARG;
   QORMathBox around;
-  const bool isFinite = ForEachTriangle(*mesh, transformation ? *transformation : QORMathTransformation(),
-                                        [&](const Triangle& corners) {
-                                          for (const QORMathPoint& corner : corners) around.AddInside(corner);
-                                        });
+  const bool isFinite = ForEachTriangle(*mesh, OrIdentity(transformation), [&](const Triangle& corners) {
+    for (const QORMathPoint& corner : corners) around.AddInside(corner);
+  });
   std::ranges::copy(ToLimits(around), box);
   return isFinite ? S_OK : E_FAIL;
 }
@@ -102,7 +102,7 @@ QORBIHContent::QORBIHContent(const QORRawCollPV& bodies, double tolerance)
     const auto* const body = static_cast<const QORPolyBody*>(bodies[i]);
     const auto* const moved = static_cast<const QORMathTransformation*>(bodies[i + 1]);
     if (!body) continue;
-    const QORMathTransformation placement = moved ? *moved : QORMathTransformation();
+    const QORMathTransformation placement = OrIdentity(moved);
     for (const QORPolyFace* face : body->GetFaces()) {
       Box box = ToLimits({});
       GetBoxFromPolyMesh(face->GetMesh(), &placement, box.data());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Placements.h"
 #include "PolyPathPlanningCellTree.h"
 #include "PolyPathPlanningSkins.h"
 #include "QORIPolyMesh.h"
@@ -27,7 +28,7 @@ void QORPolyPathPlanning::SetGeometry(const QORRawCollPV& bodies) {
     if (!bodies[i]) continue;
     const auto* const placement = static_cast<const QORMathTransformation*>(bodies[i + 1]);
     _bodies.push_back({.body = static_cast<QORPolyBody*>(bodies[i]),
-                       .placement = placement ? *placement : QORMathTransformation(),
+                       .placement = OrIdentity(placement),
                        .extent = {},
                        .skins = nullptr});
   }
