@@ -18,11 +18,6 @@ using namespace Poly::Bodies;
 
 namespace {
 
-template <class Use>
-bool IsOn(const std::vector<Use>& uses, const QORPolyFace* face) {
-  return std::any_of(uses.begin(), uses.end(), [face](const Use& use) { return use.face == face; });
-}
-
 int Mapped(const BodySurgery::VertexMap& map, int vertex) { return map && vertex > 0 ? map(vertex) : vertex; }
 
 int SurfaceVertexOf(const QORPolyVertex::PointUse& use) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 
 #include "QORIPolyCurveObserver.h"
@@ -32,6 +33,12 @@ class BodySurgery {
   template <class Event, class Cell>
   static void Tell(QORPolyBody& body, Event event, Cell& cell) {
     body._observers.Tell([&](QORPolyBodyObserver& observer) { (observer.*event)(body, cell); });
+  }
+
+  /// Whether a cell with these uses lies on the face.
+  template <class Use>
+  static bool IsOn(const std::vector<Use>& uses, const QORPolyFace* face) {
+    return std::any_of(uses.begin(), uses.end(), [face](const Use& use) { return use.face == face; });
   }
 
   // ---- places ----

@@ -37,11 +37,6 @@ void EraseLast(std::vector<Cell*>& cells, Cell* cell) {
   EraseLast(cells, [cell](const Cell* held) { return held == cell; });
 }
 
-template <class Use>
-bool IsOnFace(const std::vector<Use>& uses, const QORPolyFace* face) {
-  return std::any_of(uses.begin(), uses.end(), [face](const Use& use) { return use.face == face; });
-}
-
 /// Whether a vertex number, 0 for none, may be one of the surface.
 bool IsInRange(const QORIPolySurface& surface, int vertex) {
   const QORIPolyMesh* const mesh = surface.CastToTriMesh();
@@ -199,7 +194,7 @@ HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QOR
   // Asked of the shorter list: a vertex may lie on very many faces, and a face may have very many vertices.
   const bool isKnown = face->_vertices.size() < vertex->_points.size()
                            ? std::ranges::find(face->_vertices, vertex) != face->_vertices.end()
-                           : IsOnFace(vertex->_points, face);
+                           : BodySurgery::IsOn(vertex->_points, face);
   vertex->_points.push_back({face, point});
   if (!isKnown) face->_vertices.push_back(vertex);
   face->_places->Set(place, vertex);
@@ -227,7 +222,7 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
     break;  // all others are joined already
   }
   // Asked of the edge, as a face may have very many of them.
-  const bool isKnown = IsOnFace(edge->_uses, face);
+  const bool isKnown = BodySurgery::IsOn(edge->_uses, face);
   edge->_uses.push_back({.face = face, .curve = curve, .side = side, .orbit = 0});
   RenewOrbits(*edge);
   if (!isKnown) face->_edges.push_back(edge);
@@ -350,7 +345,7 @@ HRESULT QORPolyBody::FaceRemoveVertex(QORPolyFace* face, QORPolyVertex* vertex, 
             if (line->GetSurfaceVertex(row) == place) BodySurgery::TakePlace(*line, row, place);
   }
   vertex->_points.erase(found);
-  if (!IsOnFace(vertex->_points, face)) EraseLast(face->_vertices, vertex);
+  if (!BodySurgery::IsOn(vertex->_points, face)) EraseLast(face->_vertices, vertex);
   return S_OK;
 }
 
@@ -363,7 +358,7 @@ HRESULT QORPolyBody::FaceRemoveEdge(QORPolyFace* face, QORPolyEdge* edge, const 
   BodySurgery::Detach(found->curve.get(), *edge);
   edge->_uses.erase(found);
   RenewOrbits(*edge);
-  if (!IsOnFace(edge->_uses, face)) EraseLast(face->_edges, edge);
+  if (!BodySurgery::IsOn(edge->_uses, face)) EraseLast(face->_edges, edge);
   return S_OK;
 }
 
