@@ -5,7 +5,6 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBooleanOper2D.h"
 #include "QORPolyCellQueries.h"
-#include "QORPolyExactArithmetic.h"
 #include "QORPolyPolygonObserverScope.h"
 #include "QORPolyPolygonVertex3DPositionLayerObserver.h"
 #include "QORPolyPolygonWNBuilder2D.h"

@@ -4,7 +4,6 @@
 #include <functional>
 #include <optional>
 
-#include "PolyDescendPairs.h"
 #include "PolyFittedPair.h"
 #include "QORBVHTreeSet.h"
 

@@ -14,7 +14,6 @@
 
 #include "FPOffsetBlockSupplier.h"
 #include "OpenQuickHull3D.h"
-#include "PolyExceptionHR.h"
 #include "QORPolySqDistanceMinIn.h"
 
 namespace Poly::FPOffset {

@@ -9,7 +9,6 @@
 #include "QORPolyLine.h"
 #include "QORPolyMeshCopier.h"
 #include "QORPolyMeshImpl.h"
-#include "QORPolyMeshQueries.h"
 #include "QORPolyPoint.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"

@@ -4,7 +4,6 @@
 
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyMeshImpl.h"
-#include "QORPolySubMesh.h"
 #include "QORSoftwareConfiguration.h"
 
 namespace {

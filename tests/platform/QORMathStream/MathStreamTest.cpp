@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "JUVSysJSON.h"
-#include "QORMathJSON.h"
 #include "QORMathStreamJSONServices.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"

@@ -10,7 +10,6 @@
 #include "QORPolyPolygonObserver2D.h"
 #include "QORPolyPolygonTools2D.h"
 #include "QORPolyTriangulateOper2D.h"
-#include "QORPolyVertexIter2D.h"
 #include "RandomCases.h"
 
 namespace {

@@ -1,7 +1,6 @@
 #include "InOutPolyBodyBarGraphMapping.h"
 
 #include "QORIPolyCurve.h"
-#include "QORPolyBody.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyMathCurveSupport.h"
 #include "QORPolyMathSurfaceSupport.h"
