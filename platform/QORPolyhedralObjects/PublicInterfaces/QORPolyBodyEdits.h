@@ -13,8 +13,8 @@ QOR_EXPORT bool IsFullyEditable(const QORIPolySurface* surface);
 QOR_EXPORT bool IsFullyEditable(const QORPolyBody* body);
 
 /// Puts an editable copy under a face whose mesh is frozen; all numbers stay, and curves and points stay the
-/// same objects. S_FALSE when the mesh is editable already. The copy of a part of a mesh is as large as the
-/// whole mesh: call `CompactParts` first.
+/// same objects. S_FALSE when the mesh is editable already. The copy of a part of a mesh (`QORPolySubMesh`)
+/// is as large as the whole mesh: better call `CompactFace` there.
 QOR_EXPORT HRESULT SubstituteWithEditableGeometry(QORPolyBody& body, QORPolyFace& face);
 /// The same for all faces beside an edge.
 QOR_EXPORT HRESULT SubstituteWithEditableGeometry(QORPolyBody& body, QORPolyEdge& edge);
@@ -35,9 +35,6 @@ QOR_EXPORT HRESULT SubstituteWithNonEditableGeometry(QORPolyBody& body, const Su
 QOR_EXPORT HRESULT CompactFace(QORPolyBody& body, QORPolyFace& face,
                                std::vector<int>* formerVertices = nullptr,
                                std::vector<int>* formerTriangles = nullptr);
-/// `CompactFace` for every face that is a part of a mesh (`QORPolySubMesh`), as in results of exact booleans.
-/// S_FALSE when there is none.
-QOR_EXPORT HRESULT CompactParts(QORPolyBody& body);
 
 // ---- points that several faces share ----
 

@@ -94,10 +94,3 @@ HRESULT Poly::CompactFace(QORPolyBody& body, QORPolyFace& face, std::vector<int>
   if (formerTriangles) *formerTriangles = std::move(triangles);
   return S_OK;
 }
-
-HRESULT Poly::CompactParts(QORPolyBody& body) {
-  HRESULT result = S_FALSE;
-  for (QORPolyFace* const face : body.GetFaces())
-    if (QORPolySubMesh::Cast(face->GetSurface())) result = Together(result, CompactFace(body, *face));
-  return result;
-}
