@@ -537,6 +537,21 @@ TEST(Penetration, LeadsOutAcrossEdgesToo) {
   }
 }
 
+TEST(Penetration, TheSecondOfTwoEqualPartsMoves) {
+  const BodyPtr rod = MakeBody(Box({-9, -2, -1}, {9, 2, 1}));
+  Scene scene({rod, rod});
+  Random random(9);
+  for (int round = 0; round < 40; ++round) {
+    for (const int id : {1, 2}) {
+      const QORMathTransformation motion = RandomMotion(random);
+      scene.ModifyTreePosition(id, QORMathTransformation(QORMathPoint() - motion * QORMathPoint()) * motion);
+    }
+    QORPolyInterfClashOper oper;
+    oper.ComputePenetrationVectors(true);
+    EXPECT_EQ(RunForOne<Clash>(oper, scene).GetDepthPenetrationDirection(), Clash::SecondMoves) << round;
+  }
+}
+
 TEST(Penetration, LeadsOutIntoANotch) {
   // A bar comes free in a corner that is cut out of a block, 3 away along two axes at once.
   const Soup block = Prism({{-20, -20}, {20, -20}, {20, 1.5}, {2, 1.5}, {2, 20}, {-20, 20}}, -20, 20);

@@ -85,7 +85,9 @@ HRESULT QORPolyInterfDepthPenetrationOperator::Run() {
                     std::abs(_trees[side]->GetCurrentPosition().GetMatrix().Determinant());
     radii[side] = _trees[side]->GetRadius();
   }
-  _moving = volumes[0] < volumes[1] ? 0 : 1;
+  // Of two equal ones it is always the second, however their positions round.
+  const double rounding = volumes[1] * _trees[0]->GetTolerance().GetRelativeFactor();
+  _moving = volumes[0] < volumes[1] - rounding ? 0 : 1;
   _start = _trees[_moving]->GetCurrentPosition();
 
   std::vector<Candidate> candidates;
