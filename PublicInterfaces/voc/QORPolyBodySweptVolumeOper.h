@@ -83,6 +83,8 @@ class QOR_EXPORT QORPolyBodySweptVolumeOper : public QORPolyBodyVOCOper {
   Way GetWay(int triangle, const Points& from, const Points& to) const;
   /// By the number of the triangle.
   std::vector<Way> GetWays(const Points& from, const Points& to) const;
+  /// For each vertex the one that stands for all at its place: triangles may have corners of their own.
+  std::vector<int> GetFirstAtEachPlace() const;
   /// Those of one bar stand together.
   std::vector<Side> GetSides() const;
 

@@ -120,10 +120,11 @@ TEST(Sweep, TheSpaceThatASlidingPartNeeds) {
           (part.Corner(t, 1) - part.Corner(t, 0)) ^ (part.Corner(t, 2) - part.Corner(t, 0));
       shadowTimesLength += std::max(0.0, area * way / 2);
     }
-    const Soup swept =
-        Sweep(round % 2 ? Reversed(part) : part,
-              {{}, QORMathTransformation(way * 0.25), QORMathTransformation(way)}, false,
-              GetIsolatedScaledQORTolerance(1 + round % 5));  // parallel is parallel at any scale
+    const QORMathTransformation mirror = QORMathTransformation::Scaling(round % 4 < 2 ? 1 : -1);
+    const Soup placed = Moved(round % 2 ? Reversed(part) : Exploded(part), mirror);
+    const Soup swept = Sweep(
+        placed, {mirror, QORMathTransformation(way * 0.25) * mirror, QORMathTransformation(way) * mirror},
+        false, GetIsolatedScaledQORTolerance(1 + round % 5));  // parallel is parallel at any scale
     EXPECT_TRUE(IsManifold(swept)) << round;
     EXPECT_NEAR(Volume(swept) / (Volume(part) + shadowTimesLength), 1, 1e-9) << round;
   }
@@ -162,6 +163,14 @@ TEST(Sweep, ClosesAroundBendsAndStops) {
   }
 }
 
+/// Whether a ray in a random direction gets from there to infinity.
+bool IsRayFree(const QORMathPoint& start, const Soup& surface, Random& random) {
+  const QORMathVector direction = RandomMotion(random) * QORMathVector(100, 0, 0);
+  const Soup ray{{start, start + direction, start + direction * 1.01 + QORMathVector(0, 1e-3, 1e-3)},
+                 {{0, 1, 2}}};
+  return MeetingPairs(ray, surface).empty();
+}
+
 TEST(Sweep, NoRayLeavesWhatTheCornersOfATurningPartPass) {
   constexpr double Angle = 0.3;
   const QORMathTransformation turn(Angle, QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1)));
@@ -169,11 +178,23 @@ TEST(Sweep, NoRayLeavesWhatTheCornersOfATurningPartPass) {
   Random random(6);
   for (int round = 0; round < 200; ++round) {
     const double angle = QORPI / 4 + Angle / 2 + round % 4 * QORPI / 2;
-    const QORMathPoint start(4.1 * std::cos(angle), 4.1 * std::sin(angle), 2.5);
-    const QORMathVector direction = RandomMotion(random) * QORMathVector(100, 0, 0);
-    const Soup ray{{start, start + direction, start + direction * 1.01 + QORMathVector(0, 1e-3, 1e-3)},
-                   {{0, 1, 2}}};
-    EXPECT_FALSE(MeetingPairs(ray, swept).empty()) << round;
+    EXPECT_FALSE(IsRayFree({4.1 * std::cos(angle), 4.1 * std::sin(angle), 2.5}, swept, random)) << round;
+  }
+}
+
+TEST(Sweep, NoRayLeavesWhatTheSidesOfATurningPlatePass) {
+  // They sweep twisted faces.
+  const QORMathTransformation end =
+      QORMathTransformation(QORMathVector(0, 0, 3)) *
+      QORMathTransformation(0.3, QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1)));
+  const Soup swept = Sweep(Box({-20, -20, 0}, {20, 20, 0.2}), {{}, end});
+  Random random(7);
+  for (int round = 0; round < 400; ++round) {
+    const double along = Uniform(random, -19, 19);
+    const QORMathPoint points[] = {
+        {19.99, along, 0.1}, {-19.99, along, 0.1}, {along, 19.99, 0.1}, {along, -19.99, 0.1}};
+    const QORMathPoint& start = points[round % 4];
+    EXPECT_FALSE(IsRayFree(start + (end * start - start) / 2, swept, random)) << round;
   }
 }
 

@@ -17,13 +17,10 @@
 #include <climits>
 
 #include "PolyExceptionHR.h"
+#include "PolyWeldPoints.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBody.h"
-#include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyIsGeometricallyClosed.h"
-#include "QORPolyBodyQueries.h"
-#include "QORPolyBodyRayCastingIntersection.h"
-#include "QORPolyBodyRayCastingOper.h"
 #include "QORPolyComputeTriangleNormal.h"
 
 using Poly::ThrowIfFailed;
@@ -172,35 +169,22 @@ void QORPolyBodySweptVolumeOper::Report(std::int64_t done) {
     Poly::ThrowExceptionHR(E_ABORT);
 }
 
-// A ray from outside meets a closed mesh against its normal.
+// It counts how the triangles stand at the first position: a placement may be a mirror.
 void QORPolyBodySweptVolumeOper::InitUseFlippedTriangles() {
   _flipped = false;
   _isSheet = true;
   if (_asSurfaces) return;
   const auto body = QORPolyBody::NewNative();
-  QORMathPoint a, b, c;
-  QORMathBox box;
   if (!body->MakeFace(_mesh.get()) || QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*body) != S_OK) return;
   _isSheet = false;
-  if (FAILED(_mesh->GetTrianglePoints(*QORIPolyMeshTriangleIterator(*_mesh), a, b, c)) ||
-      FAILED(QORPolyGetBoundingBox(*body, nullptr, box)))
-    return;
-  const QORMathPoint centroid = a + ((b - a) + (c - a)) / 3;
-  const QORMathVector direction = -box.GetDiagonal().Normalized();
-  // What lies within the resolution of the ray's origin would not be hit.
-  const double distance = box.GetDiagonal().Norm() + 2 * QORGetDefaultTolerance().GetResolution();
-  QORPolyBodyBVHTreeSet scene;
-  QORPolyBodyRayCastingIntersection hits;
-  if (FAILED(scene.AddPolyBody(1, *body)) ||
-      FAILED(QORPolyBodyRayCastingOper(scene).CastRay(centroid - direction * distance, direction, hits)))
-    return;
-  // Hits within the resolution of each other do not come by their distance.
-  double nearest = std::numeric_limits<double>::infinity();
-  for (hits.Begin(); !hits.End(); ++hits)
-    if (const double along = (hits.GetIntersectionPoint() - centroid) * direction; along < nearest) {
-      nearest = along;
-      _flipped = direction * hits.GetIntersectionNormal() > 0;
-    }
+  const Points points = GetPoints(0);
+  const QORMathPoint origin = points[GetTriangleVertices(*QORIPolyMeshTriangleIterator(*_mesh))[0]];
+  double volume = 0;
+  for (const int triangle : QORIPolyMeshTriangleIterator(*_mesh)) {
+    const auto [a, b, c] = GetTriangleVertices(triangle);
+    volume += (points[a] - origin) * ((points[b] - origin) ^ (points[c] - origin));
+  }
+  _flipped = volume < 0;
 }
 
 // ---- elbows ----
@@ -241,13 +225,26 @@ void QORPolyBodySweptVolumeOper::ComputeElbows() {
 
 // ---- interpolations ----
 
+std::vector<int> QORPolyBodySweptVolumeOper::GetFirstAtEachPlace() const {
+  Points points = GetPoints(0);
+  const std::vector<int> places = Poly::WeldPoints(points);
+  std::vector<int> firstAt(points.size()), result(places.size());
+  for (const int vertex : QORIPolySurfaceVertexIterator(*_mesh)) {
+    int& first = firstAt[places[vertex]];
+    if (first == 0 || _placements.empty()) first = vertex;  // layers may part them later
+    result[vertex] = first;
+  }
+  return result;
+}
+
 std::vector<QORPolyBodySweptVolumeOper::Side> QORPolyBodySweptVolumeOper::GetSides() const {
+  const std::vector<int> vertices = GetFirstAtEachPlace();
   std::vector<Side> sides;
   sides.reserve(3 * static_cast<std::size_t>(_nbTriangles));
   for (const int triangle : QORIPolyMeshTriangleIterator(*_mesh)) {
     const Corners corners = GetTriangleVertices(triangle);
     for (int s = 0; s < 3; ++s) {
-      const int a = corners[s], b = corners[(s + 1) % 3];
+      const int a = vertices[corners[s]], b = vertices[corners[(s + 1) % 3]];
       sides.push_back({std::minmax(a, b), triangle, a < b});
     }
   }
@@ -259,8 +256,10 @@ void QORPolyBodySweptVolumeOper::AddQuad(const QORMathPoint& start, const QORMat
                                          const QORMathPoint& movedStart, const QORMathPoint& movedEnd) {
   int v[4];
   ThrowIfFailed(AddVerticesToResult(start, end, movedStart, movedEnd, v[0], v[1], v[2], v[3], _builder));
-  ThrowIfFailed(AddTriangleToResult(v[0], v[1], v[3], _builder));
-  ThrowIfFailed(AddTriangleToResult(v[0], v[3], v[2], _builder));
+  // Where the part turns, the quad is not flat. Its outer diagonal encloses all that the bar passes.
+  const bool isOuter = ((end - start) ^ (movedEnd - start)) * (movedStart - start) <= 0;
+  ThrowIfFailed(AddTriangleToResult(v[0], v[1], isOuter ? v[3] : v[2], _builder));
+  ThrowIfFailed(AddTriangleToResult(isOuter ? v[0] : v[1], v[3], v[2], _builder));
 }
 
 HRESULT QORPolyBodySweptVolumeOper::ComputeInterpolations() {
@@ -281,14 +280,23 @@ HRESULT QORPolyBodySweptVolumeOper::ComputeInterpolations() {
         balance += (way == Way::Ahead) == side->isForward ? 1 : -1;
         turns |= way == Way::Turning;
       }
-      // Within a flat face that turns, nothing has to be closed.
+      // Within a face that turns and stays flat, nothing has to be closed.
+      const auto isFlat = [&](const Points& points) {
+        return GetNormal(first[0].triangle, points).GetAngleTo(GetNormal(first[1].triangle, points)) <=
+               _angularTolerance;
+      };
       if (turns && side - first == 2 && ways[first[0].triangle] == ways[first[1].triangle])
-        turns = GetNormal(first[0].triangle, from).GetAngleTo(GetNormal(first[1].triangle, from)) >
-                _angularTolerance;
+        turns = !isFlat(from) || !isFlat(to);
       // Of two triangles that go different ways, each asks for the quad between them; at a border one does.
       const int nbQuads = std::max((std::abs(balance) + 1) / 2, turns ? 1 : 0);
+      bool isForward = balance > 0;
+      if (balance == 0 && turns) {
+        const QORMathVector outwards =
+            GetNormal(first->triangle, from) + GetNormal(std::prev(side)->triangle, from);
+        isForward = ((from[b] - from[a]) ^ (to[b] - from[a])) * outwards >= 0;
+      }
       for (int i = 0; i < nbQuads; ++i)
-        if (balance >= 0)
+        if (isForward)
           AddQuad(from[a], from[b], to[a], to[b]);
         else
           AddQuad(from[b], from[a], to[b], to[a]);
