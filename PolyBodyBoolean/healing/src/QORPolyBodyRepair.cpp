@@ -58,7 +58,7 @@ HealingOptions GetCommonOptions(const QORPolyBodyOverlayOptions& given, double s
   options.SetGMTolerance(given.GetGMTolerance());
   options.SetDisableMultithreading(given.DoDisableMultithreading());
   options.SetKeepDividing(Skin, true);
-  options.SetVolumesRatio(Poly::HWO::VolumeOfCrumb, /*connexityGroup=*/true);
+  options.SetVolumesRatio(0, /*connexityGroup=*/true);
   options.SetMinSpacePartitionValue(size * size * size);
   options.SetMinSpacePartitionThickness(ThicknessOfSize * size);
   options.SetMinScalesArea(size * size);
@@ -395,6 +395,7 @@ class QORPolyBodyRepair::Impl {
     // Where a gap stays open, pieces of its sides would be left beside the lids.
     if (hasHoles) way.options.SetKeepExternal(Skin, false);
     way.options.SetFillTheHoles(hasHoles);
+    way.options.SetVolumesRatio(Poly::HWO::VolumeOfCrumb, /*connexityGroup=*/true);
     way.options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
     way.options.SetContactMode(HealingOptions::ContactExactConformity);
     way.options.SetOverlayingTolerance(0);

@@ -22,8 +22,8 @@ class QORProgressCallback;
 /// that are not filled. Only the external hull closes such a body: it sews gaps up to the contact tolerance,
 /// at least those that rounding leaves between faces with points of their own, and puts lids on holes. That
 /// solid may keep vertices closer together than the resolution. The hull also joins solids that lie flush but
-/// for rounding. Solids that have come inside out are turned, each with its cavities. A solid goes if it
-/// touches one that is a thousand times as long, since films in cracks look like that.
+/// for rounding. Solids that have come inside out are turned, each with its cavities. Films in cracks go: they
+/// touch a solid and are no thicker than what rounding explains.
 ///
 /// Sheets beside and on solids stay if the options want them. A bent one is taken for a solid with a hole
 /// only if its border is flat, or if it shows both sides from wherever it is seen and is no mere strip. `Run`

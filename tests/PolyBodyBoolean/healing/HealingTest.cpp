@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 #include <set>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -1504,16 +1505,19 @@ TEST(Repair, SparesTheDetailsOfASmallSolidBesideALargeOne) {
   EXPECT_EQ(both->GetNbVolumes(), 2);
 }
 
-/// As films do that are left in a crack.
-TEST(Repair, DropsCrumbsThatTouchASolid) {
-  constexpr double Crumb = 0.005;
+/// Those that are left in cracks are no thicker than what rounding explains.
+TEST(Repair, DropsFilmsButSparesPinsThatTouchASolid) {
+  constexpr double Pin = 0.005, Film = 1e-4;
   QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
   hull.SetVolumeExtraction(hull.ExternalHull);
   const Soup cube = Cube(0, 0, 0, 10);
-  for (const double x : {10.0, 11.0}) {
-    const BodyPtr solid = Repair(*MakeBody(Together({cube, Cube(x, 10, 5, Crumb)})), hull);
-    ASSERT_TRUE(solid);
-    EXPECT_EQ(solid->GetNbVolumes(), x == 10 ? 1 : 2);
+  Soup open = cube;
+  open.triangles.pop_back();
+  for (const auto& [first, width, nbSolids] :
+       {std::tuple(cube, Pin, 2), std::tuple(open, Pin, 2), std::tuple(open, Film, 1)}) {
+    const BodyPtr solids = Repair(*MakeBody(Together({first, Cube(10, 10, 5, width)})), hull);
+    ASSERT_TRUE(solids);
+    EXPECT_EQ(solids->GetNbVolumes(), nbSolids) << width;
   }
 }
 
