@@ -35,6 +35,7 @@
 using HealingOptions = QORPolyBodyHealingWithOverlayOptions;
 using Poly::HWO::GetResolution;
 using Poly::HWO::RoundingOfFiles;
+using Poly::HWO::RoundingOfFloats;
 
 namespace {
 
@@ -341,18 +342,25 @@ class QORPolyBodyRepair::Impl {
     return code;
   }
 
+  /// Returns how far faces with points of their own may lie apart by rounding. Where that of floats explains
+  /// all gaps, wider ones are meant: they part solids.
+  double GetRoundedGap(const QORPolyBodyOperandInfo& operand, double size) const {
+    constexpr double GapOfRounding = 4;  // The points on both sides have moved, and along each axis.
+    const double gap = GapOfRounding * RoundingOfFloats * size;
+    const auto sewn = _contactTolerance < gap ? Poly::HWO::SewGaps(operand, gap, nullptr) : nullptr;
+    return sewn && HasClosedHull(*sewn, /*hasRooms=*/false) ? gap : GapOfRounding * RoundingOfFiles * size;
+  }
+
   /// For solids with holes: gaps within the tolerance are sewn, then holes get lids.
   HRESULT CloseSolid(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins) {
     QORMathBox box;
     if (const HRESULT failure = QORPolyGetBoundingBox(*operand.body, nullptr, box); FAILED(failure))
       return failure;
     const double size = box.GetDiagonal().Norm();
-    // Both as shares of the size. Faces with points of their own lie apart by what rounding has moved these,
-    // on both sides and along each axis.
-    constexpr double RoundedGap = 4 * RoundingOfFiles, WidestGap = 0.005;
+    constexpr double WidestGap = 0.005;  // as a share of the size
     bool mayBeOnePart = false, unused = false;
-    const HRESULT code =
-        SewAndFill(operand, std::max(_contactTolerance, RoundedGap * size), origins, mayBeOnePart);
+    const double gap = std::max(_contactTolerance, GetRoundedGap(operand, size));
+    const HRESULT code = SewAndFill(operand, gap, origins, mayBeOnePart);
     if (FAILED(code) || (HasWholeSolid(code) && !mayBeOnePart)) return code;
     // Where pieces lie apart, each has got lids of its own, or walls from one to another: the loose sides of
     // a part become thin plates, or blocks between two of them. They are one part if it takes shape when

@@ -1495,6 +1495,18 @@ TEST(Repair, SewsFacesThatRoundingHasParted) {
   }
 }
 
+/// The solids lie closer together than six digits could tell, but their faces miss each other by far less.
+TEST(Repair, KeepsTheClearanceBetweenSolidsOfLooseFaces) {
+  constexpr double Edge = 1000, Clearance = 0.05, Gap = 1e-4;
+  const Soup blocks = Together({Cube(0, 0, 0, Edge), Cube(0, 0, Edge + Clearance, Edge)});
+  QORPolyBodyRepair::Options<0> hull(QORGetDefaultTolerance());
+  hull.SetVolumeExtraction(hull.ExternalHull);
+  const BodyPtr solids = Repair(*MakeBody(LooseSides(blocks, Gap)), hull);
+  ASSERT_TRUE(solids);
+  EXPECT_EQ(solids->GetNbVolumes(), 2);
+  EXPECT_NEAR(Volume(SoupOf(solids)), Volume(blocks), 2 * Gap * Area(blocks));
+}
+
 /// Two wings hang together by a web that is thinner than the rounding of the block, and must not fall apart.
 TEST(Repair, SparesTheDetailsOfASmallSolidBesideALargeOne) {
   const Soup wings = Prism({{0, 0}, {5, 0}, {5, 5}, {2.5, 0.05}, {0, 5}}, 0, 5);
