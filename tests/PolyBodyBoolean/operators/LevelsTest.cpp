@@ -745,6 +745,20 @@ TEST(TolerantPasses, ASolidKeepsANarrowSlitBesideSolidsThatTouch) {
               1e-6);
 }
 
+/// Its floor is thinner than the triangles that go between passes.
+TEST(TolerantPasses, ASlitThatNoCutHasReachedStaysThoughItsTrianglesAreDoubtful) {
+  constexpr double Width = 0.01 * Tolerance;
+  const Soup slit =
+      Prism({{0, 0}, {4, 0}, {4, 4}, {2 + Width, 4}, {2 + Width, 2}, {2, 2}, {2, 4}, {0, 4}}, 0, 1);
+  const CutSolids solids({slit, Box({20, 0, 0}, {21, 1, 1})}, /*withEdges=*/false, Tolerant());
+  QORPolyBodyOverlayIterativeBuilder passes(*solids.overlay);
+  passes.removesThinTriangles = true;
+  for (const PolyOverlay::Triangle& triangle : PolyOverlay::OverlayFaceIterator(*solids.overlay))
+    passes.doubtfulTriangles.Insert(triangle);
+  EXPECT_EQ(passes.Run(nullptr), S_OK);
+  EXPECT_NEAR(Area(solids.GetOperand(0)), Area(slit), 1e-9);
+}
+
 TEST(TolerantPasses, AToolThatComesAgainLeavesNoFins) {
   Random random(1);
   std::vector<Soup> tools;

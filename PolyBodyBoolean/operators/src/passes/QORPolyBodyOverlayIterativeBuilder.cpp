@@ -88,15 +88,15 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
   _debug = debug;
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
   _elements.recordsPoints = options.IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
-  // What has been set up since they were found may have taken some of them out: two that lie back to back.
+  HRESULT code = RunFirstPass();
+  if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips(false);
+  if (SUCCEEDED(code) && acceptsFirstPass && !acceptsFirstPass()) code = E_FAIL;
+  // They come in only now, as thin triangles go where something has changed. Some are no longer there: they
+  // have been cut, or were one of two that lie back to back.
   Tip corners[3];
   for (const Triangle& triangle : doubtfulTriangles)
     if (SUCCEEDED(GetTriangleTipHandles(_overlay, triangle, corners)))
       _elements.changedTriangles.Insert(triangle);
-
-  HRESULT code = RunFirstPass();
-  if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips(false);
-  if (SUCCEEDED(code) && acceptsFirstPass && !acceptsFirstPass()) code = E_FAIL;
   if (SUCCEEDED(code)) code = Report(_progress.get(), ProgressAtConvergence);
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = Converge();
   if (SUCCEEDED(code)) code = AddImplicitElements(_overlay, GetPointsToComplete());
