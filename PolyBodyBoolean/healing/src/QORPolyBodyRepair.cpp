@@ -403,7 +403,6 @@ class QORPolyBodyRepair::Impl {
     // Where a gap stays open, pieces of its sides would be left beside the lids.
     if (hasHoles) way.options.SetKeepExternal(Skin, false);
     way.options.SetFillTheHoles(hasHoles);
-    way.options.SetVolumesRatio(Poly::HWO::VolumeOfCrumb, /*connexityGroup=*/true);
     way.options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
     way.options.SetContactMode(HealingOptions::ContactExactConformity);
     way.options.SetOverlayingTolerance(0);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "PolyHWOEngineOptions.h"
 #include "PolyOverlayBorders.h"
@@ -10,7 +9,6 @@
 #include "PolyOverlayHoleCycles.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
-#include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeFiliation.h"
@@ -87,44 +85,17 @@ bool HasLostVolume(const QORPolyBodyOverlay& overlay) {
   return loose > widestSliver * std::sqrt(all);
 }
 
-/// Returns true if all solids that are so small a share of the largest one are thin enough to be films that
-/// rounding has left in cracks.
-static bool AreAllFilms(const QORPolyBodyOverlay& overlay, double share) {
-  struct Region {
-    double area = 0, volume = 0;
-  };
-  std::map<unsigned, Region> regions;
-  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      unsigned back = 0, front = 0;
-      GetTriangleSideVolumes(face, triangle, back, front);
-      if (back == front || !IsInPlay(face, triangle) || !IsPermanentRef(face, triangle)) continue;
-      const double area = GetTriangleArea(face, triangle),
-                   volume = GetTriangleVolumeContribution(overlay, Triangle(face, triangle));
-      regions[back].area += area;
-      regions[back].volume -= volume;
-      regions[front].area += area;
-      regions[front].volume += volume;
-    }
-  double largest = 0;
-  for (const auto& [id, region] : regions) largest = std::max(largest, region.volume);
-  const double thickest = std::max(overlay.GetOptions().GetOverlayingTolerance(),
-                                   RoundingOfFiles * overlay.GetBox().GetDiagonal().Norm());
-  return std::ranges::none_of(regions, [&](const auto& entry) {
-    const auto& [area, volume] = entry.second;
-    return volume < share * largest && 2 * volume > thickest * area;
-  });
-}
-
 HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) {
   const QORPolyBodyHealingWithOverlayOptions& options = *GetHealingOptions(overlay);
   const double tolerance = options.GetOverlayingTolerance();
   VolumesFilterOperator filter(overlay, volumeMap);
   filter.SetMinVolume(std::max(tolerance * tolerance * tolerance, options.GetMinSpacePartitionValue()));
-  // So small a ratio is meant for films.
-  const bool isForFilms = options.GetVolumesRatio() > 0 && options.GetVolumesRatio() <= VolumeOfCrumb;
-  if (!isForFilms || AreAllFilms(overlay, options.GetVolumesRatio()))
+  const bool mayRemoveSolids = options.GetVolumesRatio() > 0;
+  if (mayRemoveSolids)
     filter.SetVolumesRatio(options.GetVolumesRatio(), !options.HasVolumesConnexityGroup());
+  else
+    filter.SetVolumesRatio(VolumeOfFilm, /*singleCluster=*/false,
+                           std::max(tolerance, RoundingOfFiles * overlay.GetBox().GetDiagonal().Norm()));
   filter.SetMinAcceptedThickness(options.GetSolidInternalMinThicknessSpacePartition());
   // Where sides of several solids lie in one slanted plane, rounding leaves films between them.
   if (options.DoAllSpacePartitionAsVolume()) filter.SetFilmThickness(GetBoxScale(overlay));
@@ -133,7 +104,8 @@ HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) 
   filter.SetSplitIsolatedVolumeShell(options.DoSplitIsolatedVolumeShell());
   filter.SetFilter([](const std::vector<int>& windingNumbers) { return windingNumbers[0] > 0; });
   const HRESULT code = filter.Run();
-  const bool hasLostSolid = !isForFilms && filter.GetLargestRemoved() > std::pow(GetLeastDetail(overlay), 3);
+  const bool hasLostSolid =
+      mayRemoveSolids && filter.GetLargestRemoved() > std::pow(GetLeastDetail(overlay), 3);
   return FAILED(code) ? code : hasLostSolid ? S_FALSE : S_OK;
 }
 

@@ -23,6 +23,7 @@ class VolumesFilterOperator {
  public:
   /// Gets the winding number of each operand in a volume, and returns true if that belongs to the result.
   using Filter = std::function<bool(const std::vector<int>&)>;
+  static constexpr double Unbounded = std::numeric_limits<double>::max();
 
   /// The merges are entered in `representatives`; see `FindRepresentativeId`. By default a volume is
   /// *accepted* when it lies in some operand, and nothing is small.
@@ -39,10 +40,12 @@ class VolumesFilterOperator {
   /// An accepted volume that is thinner is merged too, but only into another accepted one.
   void SetMinAcceptedThickness(double thickness) { _minAcceptedThickness = thickness; }
   /// Removes each lump of accepted volumes that is smaller than this share of the largest lump which it
-  /// touches, directly or through others; with `singleCluster`, of the largest of all.
-  void SetVolumesRatio(double ratio, bool singleCluster) {
+  /// touches, directly or through others; with `singleCluster`, of the largest of all. Lumps that are thicker
+  /// than `thickest` on average stay.
+  void SetVolumesRatio(double ratio, bool singleCluster, double thickest = Unbounded) {
     _volumesRatio = ratio;
     _singleCluster = singleCluster;
+    _thickestLump = thickest;
   }
   /// An accepted volume is merged only into an accepted one.
   void SetNoAcceptedRemoval(bool on) { _noAcceptedRemoval = on; }
@@ -57,8 +60,6 @@ class VolumesFilterOperator {
   double GetLargestRemoved() const { return _largestRemoved; }
 
  private:
-  static constexpr double Unbounded = std::numeric_limits<double>::max();
-
   struct Volume {
     std::vector<int> wn;  ///< by operand
     std::set<int> neighbours;
@@ -97,6 +98,7 @@ class VolumesFilterOperator {
   // PolyOverlayMacroVolumes.cpp
   HRESULT RunMacroVolumesTreatment();
   void ComputeMacroVolumes();
+  double GetMeanThickness(const MacroVolume& macro) const;
   std::vector<std::vector<int>> GetMacroVolumesContactCluster() const;
   std::set<int> DetectVolumeInContactAtElement(std::span<const OrientedTriangle> around) const;
   int FindMergeTarget(int macroVolume) const;
@@ -107,6 +109,7 @@ class VolumesFilterOperator {
   QORPolyBodyOverlay& _overlay;
   QORMapOfIntToInt& _representatives;
   double _minThickness = 0, _minAcceptedThickness = 0, _filmThickness = 0, _minVolume = 0, _volumesRatio = 0;
+  double _thickestLump = Unbounded;
   bool _singleCluster = false, _noAcceptedRemoval = false, _splitIsolatedVolumeShell = false;
   bool _deactivateAllPatches = false;
   double _largestRemoved = 0;

@@ -1,6 +1,8 @@
 // The first pass of the volume filter: lumps of accepted volumes that are small beside a lump which they
 // touch along a bar or at a tip go as a whole.
 
+#include <algorithm>
+
 #include "PolyDisjointSets.h"
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -14,12 +16,21 @@ namespace PolyOverlay {
 HRESULT VolumesFilterOperator::RunMacroVolumesTreatment() {
   if (_volumesRatio == 0) return S_FALSE;
   ComputeMacroVolumes();
+  double largest = 0;
+  for (const MacroVolume& macro : _macroVolumes)
+    if (macro.accepted) largest = std::max(largest, macro.size);
+  // Mostly all are large enough, whatever they touch.
+  if (std::ranges::none_of(_macroVolumes, [&](const MacroVolume& macro) {
+        return macro.accepted && macro.size < largest * _volumesRatio;
+      }))
+    return S_OK;
   for (std::vector<int>& cluster : GetMacroVolumesContactCluster()) {
     std::stable_sort(cluster.begin(), cluster.end(),
                      [&](int a, int b) { return _macroVolumes[a].size < _macroVolumes[b].size; });
     for (const int member : cluster) {
       if (member == cluster.back() ||
-          _macroVolumes[cluster.back()].size * _volumesRatio <= _macroVolumes[member].size)
+          _macroVolumes[cluster.back()].size * _volumesRatio <= _macroVolumes[member].size ||
+          GetMeanThickness(_macroVolumes[member]) > _thickestLump)
         continue;
       const int target = FindMergeTarget(member);
       if (target == 0) return E_FAIL;
@@ -56,6 +67,13 @@ void VolumesFilterOperator::ComputeMacroVolumes() {
       if (_volumes.at(neighbour).accepted != volume.accepted)
         _macroVolumes[*_macroVolumeOfVolume.Find(id)].neighbourMacroVolumes.insert(
             *_macroVolumeOfVolume.Find(neighbour));
+}
+
+double VolumesFilterOperator::GetMeanThickness(const MacroVolume& macro) const {
+  double area = 0;
+  for (const int id : macro.volumeIds)
+    for (const int patch : _volumes.at(id).patchIds) area += _patches[patch].area;
+  return area > 0 ? 2 * macro.size / area : 0;
 }
 
 /// Returns the accepted macro volumes, in the groups that touch each other, each group in ascending order.
