@@ -44,7 +44,7 @@ Mesh Remesh(const Mesh& mesh, double length, double slack) {
   Check(Poly::SubstituteWithEditableGeometry(*body), "making the body editable");
   Check(QORPolyBodyOptimizeTools::Optimizer(length, false).Run(*body), "refining");
   const auto flip = [&] {
-    Check(QORPolyBodyBarFlip::ApplyBarFlip(*body, nullptr, MostTurn, slack / 10, GoodShape, false),
+    Check(QORPolyBodyBarFlip::ApplyBarFlip(*body, nullptr, MostTurn, slack, GoodShape, false),
           "flipping sides");
   };
   flip();
