@@ -81,13 +81,13 @@ HRESULT AddMissingFaces(QORPolyBody& body, QORProgressCallback* progress, bool& 
       joinsPieces = joinsPieces || givenPieces.Find(a) != givenPieces.Find(b) ||
                     givenPieces.Find(a) != givenPieces.Find(c);
   // Where others stay open, a wall between two pieces may stand in the place of one of these.
-  if (joinsPieces && nbOpenSides > 0) return S_FALSE;
+  if (joinsPieces && nbOpenSides > 0) return S_OK;
 
   const DisjointSets pieces = FindPieces(*mesh);
   std::set<int> openPieces;
   for (const auto& [vertex, next] : Holes::FindFreeSides(*mesh)) openPieces.insert(pieces.Find(vertex));
   std::erase_if(added, [&](const auto& corners) { return openPieces.contains(pieces.Find(corners[0])); });
-  if (added.empty()) return S_FALSE;
+  if (added.empty()) return S_OK;
   const auto patches = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   for (const auto& corners : added) {
     int vertices[3], number;

@@ -1,4 +1,4 @@
-#include "PolyHWOSheetsOfResult.h"
+#include "PolyHWOResultChecks.h"
 
 #include <algorithm>
 #include <vector>
@@ -9,8 +9,11 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeFiliation.h"
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORPolyBody.h"
+#include "QORPolyBodyDiagnosis.h"
+#include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyToQORBodyChecker.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 
@@ -32,16 +35,17 @@ bool IsBesideSolids(QORPolyOverlayFace* face, int triangle) {
   return back == 0 && front == 0 && GetTriangleFirstWN(face, triangle, 0) == 0;
 }
 
-bool IsOnlyLid(QORPolyOverlayFace* face, int triangle) {
+/// Returns false for a triangle that only stands for lids and bridges.
+bool HasComeIn(QORPolyOverlayFace* face, int triangle) {
   FiliationList faces;
   GetTriangleFiliation(face, triangle, faces);
-  return std::ranges::none_of(faces, [](const FiliationEntry& entry) { return entry.face->origin; });
+  return std::ranges::any_of(faces, [](const FiliationEntry& entry) { return entry.face->origin; });
 }
 
 }  // namespace
 
-HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double widestFin) {
-  HRESULT code = S_OK;
+Outcome CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double widestFin) {
+  Outcome outcome = Outcome::Sound;
   bool hasSolid = false, hasSheet = false;
   for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
@@ -51,21 +55,21 @@ HRESULT CheckLosses(const QORPolyBodyOverlay& overlay, bool keepsSheets, double 
         continue;
       }
       if (keepsSheets && IsTriangleEnabled(face, triangle)) {
-        if (HasVolumeInFiliation(face, triangle)) return E_FAIL;
+        if (HasVolumeInFiliation(face, triangle)) return Outcome::Lost;
         hasSheet = true;
         continue;
       }
-      if (code != S_OK) continue;
+      if (outcome != Outcome::Sound) continue;
       QORMathPoint a, b, c;
       face->mesh->GetTrianglePoints(triangle, a, b, c);
-      if (GetWidth(a, b, c) > widestFin && !IsOnlyLid(face, triangle)) code = S_FALSE;
+      if (GetWidth(a, b, c) > widestFin && HasComeIn(face, triangle)) outcome = Outcome::LacksSheet;
     }
   const bool hadSheets = overlay.GetOperand(0)->dimensions != QORPolyOverlayOperand::Solids;
-  return hasSolid && hasSheet && !hadSheets ? E_FAIL : code;
+  return hasSolid && hasSheet && !hadSheets ? Outcome::Lost : outcome;
 }
 
-HRESULT CheckSheets(const QORPolyBody& body, double gap) {
-  if (body.GetNbVolumes() == 0) return S_OK;
+Outcome CheckSheets(const QORPolyBody& body, double gap) {
+  if (body.GetNbVolumes() == 0) return Outcome::Sound;
   const auto isSheet = [](const QORPolyFace* face) { return face && face->GetVolumeUses().empty(); };
   Poly::DisjointSets sheets(body.GetNbFaces() + 1);  // by the numbers of their faces, which begin with 1
   for (const QORPolyEdge* edge : body.GetEdges())
@@ -91,10 +95,22 @@ HRESULT CheckSheets(const QORPolyBody& body, double gap) {
       widths[sheet] = std::max(widths[sheet], GetWidth(a, b, c));
     }
   for (int i = 0; i < sheets.Size(); ++i) {
-    if (areas[i] > 0 && widths[i] <= gap) return E_FAIL;
+    if (areas[i] > 0 && widths[i] <= gap) return Outcome::Open;
     if (sums[i].Norm() < (1 - RoundingOfFiles) * areas[i]) areaOfBentSheets += areas[i];
   }
-  return areaOfBentSheets == 0 ? S_OK : areaOfBentSheets < areaOfSolids ? S_FALSE : E_FAIL;
+  if (areaOfBentSheets == 0) return Outcome::Sound;
+  return areaOfBentSheets < areaOfSolids ? Outcome::OpenSheet : Outcome::Open;
+}
+
+Outcome CheckReady(QORPolyBody& body, const QORTolerance& tolerance) {
+  const HRESULT code = QORPolyIsQORBodyReady(body, tolerance);
+  if (code == S_OK) return Outcome::Sound;
+  if (code != S_FALSE || !Poly::GetDiagnosis(body)->GetErrors().empty()) return Outcome::Unsound;
+  const auto isHarmless = [](const QORPolyBodyDiagnosis::Error& error) {
+    return error.code == QORPolyBodyGeoChecker::CloseVertices;
+  };
+  return std::ranges::all_of(Poly::GetGeoDiagnosis(body)->GetErrors(), isHarmless) ? Outcome::CloseVertices
+                                                                                   : Outcome::Unsound;
 }
 
 }  // namespace Poly::HWO
