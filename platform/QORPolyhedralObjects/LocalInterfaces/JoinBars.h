@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "PolySortUnique.h"
+
 /// Points that bars join one after the other.
 struct BarChain {
   std::vector<int> points;
@@ -20,8 +22,7 @@ std::vector<BarChain> JoinBars(const std::vector<std::pair<int, int>>& bars, Goe
     links.emplace_back(a, b);
     links.emplace_back(b, a);
   }
-  std::sort(links.begin(), links.end());
-  links.erase(std::unique(links.begin(), links.end()), links.end());
+  Poly::SortUnique(links);
   std::vector<std::size_t> start(links.empty() ? 1 : links.back().first + 2);
   for (const auto& link : links) ++start[link.first + 1];
   for (std::size_t i = 1; i < start.size(); ++i) start[i] += start[i - 1];

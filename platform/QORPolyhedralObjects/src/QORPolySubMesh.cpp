@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolySortUnique.h"
 #include "QORPolyMeshVertexFacetNeighborhood.h"
 
 QORPolySubMesh* QORPolySubMesh::New(QORIPolyMesh* parent) {
@@ -59,8 +60,7 @@ const std::vector<int>& QORPolySubMesh::Vertices() const {
       if (SUCCEEDED(_parent->GetTriangle(triangle, corners)))
         vertices.insert(vertices.end(), corners, corners + 3);
     }
-    std::sort(vertices.begin(), vertices.end());
-    vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
+    Poly::SortUnique(vertices);
     vertices.shrink_to_fit();  // there were six times as many
     return vertices;
   });

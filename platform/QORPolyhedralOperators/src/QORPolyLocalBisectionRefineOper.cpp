@@ -1,8 +1,10 @@
 #include "QORPolyLocalBisectionRefineOper.h"
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
+#include "PolySortUnique.h"
 #include "QORIPolyMeshTriangleIterator.h"
 
 HRESULT QORPolyLocalBisectionRefineOper::Run() {
@@ -24,8 +26,7 @@ HRESULT QORPolyLocalBisectionRefineOper::Run() {
     }
   }
   // The longest go first: then all new bars are clearly shorter than the longest old one.
-  std::sort(bars.rbegin(), bars.rend());
-  bars.erase(std::unique(bars.begin(), bars.end()), bars.end());
+  Poly::SortUnique(bars, std::greater<>());
   bool hasHalved = false;
   for (const Bar& bar : bars) {
     int middle;

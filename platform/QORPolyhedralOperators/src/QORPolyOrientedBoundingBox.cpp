@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "PolySortUnique.h"
+
 namespace {
 
 using Points = std::vector<QORMathPoint>;
@@ -30,8 +32,7 @@ std::vector<QORMathVector> FindOutline(const Points& points, const QORMathVector
   std::vector<std::pair<double, double>> flat;
   for (const QORMathPoint& point : points)
     flat.emplace_back((point - points[0]) * x, (point - points[0]) * y);
-  std::sort(flat.begin(), flat.end());
-  flat.erase(std::unique(flat.begin(), flat.end()), flat.end());
+  Poly::SortUnique(flat);
   std::vector<QORMathVector> sides;
   for (int half = 0; half < 2; ++half) {  // first the lower, then the upper half of the outline
     std::vector<std::pair<double, double>> chain;

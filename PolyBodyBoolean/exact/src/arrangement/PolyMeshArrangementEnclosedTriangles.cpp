@@ -16,6 +16,7 @@
 #include "PolyMeshArrangementContactGraph.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementTree.h"
+#include "PolySortUnique.h"
 #include "PolyWeld.h"
 #include "QORExpShewchuk.h"
 
@@ -113,8 +114,7 @@ class Search {
     std::vector<int> touched{_shells.GetShell(triangle)};
     for (const int number : _contacts.GetContacts(triangle))
       touched.push_back(_shells.GetShell(_contacts[number].GetOther(triangle)));
-    std::sort(touched.begin(), touched.end());
-    touched.erase(std::unique(touched.begin(), touched.end()), touched.end());
+    SortUnique(touched);
     return touched;
   }
 

@@ -8,6 +8,7 @@
 #include "PolyMeshArrangementContactGraph.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementVertexPoint.h"
+#include "PolySortUnique.h"
 #include "PolyWeld.h"
 
 namespace Poly::MeshArrangement {
@@ -27,8 +28,7 @@ Seams::Seams(const MeshAccess& mesh, const ContactGraph& contacts, ThreadMode mo
   for (int i = 0; i < contacts.Size(); ++i)
     if (contacts[i].IsOverlap()) overlapped.insert(overlapped.end(), {contacts[i].first, contacts[i].second});
   if (overlapped.empty()) return;
-  std::ranges::sort(overlapped);
-  overlapped.erase(std::unique(overlapped.begin(), overlapped.end()), overlapped.end());
+  SortUnique(overlapped);
   FindSeams(mesh, contacts, overlapped, mode);
   _knots = Gather<Knot>(overlapped.size(), GeometryGrain, mode, [&](int i, std::vector<Knot>& knots) {
     for (int k = 0; k < 3; ++k)
@@ -138,8 +138,7 @@ void Seams::FindKnots(const MeshAccess& mesh, const ContactGraph& contacts, int 
       if (contact.points[i].GetEdges(contact.GetSide(triangle)) == 1 << k && !IsIdle(contact, i))
         keys.push_back(contact.MakePointKey(mesh, i));
   }
-  std::sort(keys.begin(), keys.end());
-  keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
+  SortUnique(keys);
   for (const VertexKey& key : keys) {
     if (key.kind == VertexKey::Input) continue;
     const auto [x, y, z] = VertexPoint(mesh, key).Get().GetIntervalCoordinates();

@@ -10,6 +10,7 @@
 #include "PolyIndexLoops.h"
 #include "PolyMeshArrangementMergedVertices.h"
 #include "PolyMeshArrangementTriangulator.h"
+#include "PolySortUnique.h"
 #include "PolyStageTimer.h"
 #include "QORExpRounding.h"
 #include "QORIPolyMesh.h"
@@ -197,8 +198,7 @@ std::vector<Elements> GatherFiliations(const Input& input, const std::vector<Cut
       filiations[vertices.numbers[group.firstKey + key]].push_back(input.GetElement(triangle, where));
   ForEachIndex(filiations.size(), mode, [&](int vertex) {
     Elements& elements = filiations[vertex];
-    std::sort(elements.begin(), elements.end());
-    elements.erase(std::unique(elements.begin(), elements.end()), elements.end());
+    SortUnique(elements);
   });
   return filiations;
 }

@@ -21,6 +21,7 @@
 #include "PolyMeshArrangementTree.h"
 #include "PolyMeshArrangementTriangulator.h"
 #include "PolyMeshArrangementVerticalLine.h"
+#include "PolySortUnique.h"
 #include "QORThreads.h"
 
 namespace Poly::MeshArrangement {
@@ -30,11 +31,6 @@ namespace {
 zul::SharedPtr<QORBVHTree> MakeTree(std::vector<QORBVHItem> items) {
   return zul::SharedPtr<QORBVHTree>::Attach(
       QORBVHTree::New(std::move(items), TriangleTree::LeafSize, 0.0, CallingThread));
-}
-
-void SortOnce(std::vector<int>& numbers) {
-  std::sort(numbers.begin(), numbers.end());
-  numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
 }
 
 }  // namespace
@@ -117,7 +113,7 @@ void LazyTriangulator::TriangulateTriangle(int triangle) {
     _pieces.ForEachFacetOfBar(corners[k], corners[(k + 1) % 3], [&](int other) {
       if (other != triangle && _pieces.IsBase(other)) cut->neighbours.push_back(other);
     });
-  SortOnce(cut->neighbours);
+  SortUnique(cut->neighbours);
 
   auto& triangulator = _triangulators[QORThreads::GetCurrentThreadId()];
   if (!triangulator) triangulator = std::make_unique<Triangulator>(_mesh, _noContacts, _noSeams);
@@ -139,7 +135,7 @@ void LazyTriangulator::AddPieces(int triangle, Triangulator& triangulator, CutTr
   const int nbNew = static_cast<int>(keys.size());
   for (const Piece& piece : pieces)
     std::ranges::copy_if(piece.corners, std::back_inserter(inputs), [](int corner) { return corner >= 0; });
-  SortOnce(inputs);
+  SortUnique(inputs);
   for (const int input : inputs) keys.push_back(VertexKey::OfInput(input));
   for (const VertexKey& key : keys) {
     const auto [x, y, z] = VertexPoint(_mesh, key).Get().GetIntervalCoordinates();
@@ -245,7 +241,7 @@ zul::SharedPtr<QORBVHTree> LazyTriangulator::MakeTreeOfPieces(int triangle) cons
   std::vector<int> vertices;
   for (int piece = first; piece < next; ++piece)
     for (const int vertex : _pieces.GetCorners(piece)) vertices.push_back(vertex);
-  SortOnce(vertices);
+  SortUnique(vertices);
   std::vector<QORMathBox> boxes;
   for (const int vertex : vertices) boxes.push_back(GetBoxOfVertex(vertex));
 

@@ -13,6 +13,7 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeFiliation.h"
 #include "PolySmallVector.h"
+#include "PolySortUnique.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 
@@ -105,8 +106,7 @@ HRESULT NewGoThroughBorders(const QORPolyBodyOverlay& overlay,
   Poly::ForEachRange(tips.size(), TipsPerTask, registerRange, overlay.GetThreadMode());
 
   // Every member of a cluster has found the same bars.
-  std::sort(borders.begin(), borders.end());
-  borders.erase(std::unique(borders.begin(), borders.end()), borders.end());
+  Poly::SortUnique(borders);
   for (const auto& [bar, isSingle] : borders) {
     Tip a, b;
     if (SUCCEEDED(code)) code = GetBarTipHandles(overlay, bar, a, b);

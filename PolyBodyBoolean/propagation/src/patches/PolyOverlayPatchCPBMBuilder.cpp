@@ -18,6 +18,7 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWholeFaces.h"
 #include "PolySmallVector.h"
+#include "PolySortUnique.h"
 #include "QORPolyOverlayEdge.h"
 
 namespace PolyOverlay {
@@ -32,12 +33,6 @@ void ForEachInParallel(const QORPolyBodyOverlay& overlay, std::size_t count, con
     for (std::size_t i = first; i < end; ++i) action(i);
   };
   Poly::ForEachRange(count, 1, range, overlay.GetThreadMode());
-}
-
-template <class Key>
-void SortAndRemoveDuplicates(std::vector<Key>& keys) {
-  std::sort(keys.begin(), keys.end());
-  keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
 }
 
 }  // namespace
@@ -181,7 +176,7 @@ HRESULT PatchCPBMBuilder::Run() {
   std::vector<Tip> tips;
   for (const std::vector<Tip>& ofFace : tipsOfFace) tips.insert(tips.end(), ofFace.begin(), ofFace.end());
   AddTipsOfBorders(tips);
-  SortAndRemoveDuplicates(tips);
+  Poly::SortUnique(tips);
 
   const std::size_t nbTasks = (tips.size() + TipsOfBorderPerTask - 1) / TipsOfBorderPerTask;
   std::vector<TipPatchQuery> queries(nbTasks, TipPatchQuery(*this, forest));
@@ -197,7 +192,7 @@ HRESULT PatchCPBMBuilder::Run() {
     if (FAILED(codes[task])) return codes[task];
     queries[task].Absorb(forest, cutBars);
   }
-  SortAndRemoveDuplicates(cutBars);
+  Poly::SortUnique(cutBars);
   auto layer = std::make_shared<TrianglePatchLayer>();
   FillPatches(forest, *layer);
   _cutBars = std::move(cutBars);

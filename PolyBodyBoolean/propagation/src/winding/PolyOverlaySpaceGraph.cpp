@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include "PolySortUnique.h"
+
 namespace PolyOverlay {
 
 namespace {
@@ -138,8 +140,7 @@ void SpaceGraph::SortTies() {
   _firstTies.assign(_jumps.size() + 1, 0);
   const std::size_t count = _ties.size();
   for (std::size_t i = 0; i < count; ++i) _ties.emplace_back(_ties[i].second, _ties[i].first);
-  std::ranges::sort(_ties);
-  _ties.erase(std::unique(_ties.begin(), _ties.end()), _ties.end());
+  Poly::SortUnique(_ties);
   for (const auto& [a, b] : _ties) ++_firstTies[a / 2 + 1];
   for (std::size_t i = 0; i < _jumps.size(); ++i) _firstTies[i + 1] += _firstTies[i];
 
