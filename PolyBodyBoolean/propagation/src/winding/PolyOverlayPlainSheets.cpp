@@ -1,8 +1,8 @@
 #include "PolyOverlayPlainSheets.h"
 
-#include <algorithm>
 #include <numeric>
 
+#include "PolyDisjointSets.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyOverlayFace.h"
 
@@ -10,32 +10,27 @@ namespace PolyOverlay {
 
 void PlainSheets::Build(const QORPolyOverlayFace& face, const PlainBars& bars,
                         Poly::FunctionRef<bool(int triangle)> accepts) {
-  // At first the entry of a triangle is a lower triangle of its sheet, or the triangle itself.
+  // At first, each accepted triangle has any other entry than `NoSheet`.
   _sheetOf.assign(face.mesh->GetMaxTriangleIndex() + 1, NoSheet);
-  const auto lowest = [this](int triangle) {
-    while (_sheetOf[triangle] != triangle) triangle = _sheetOf[triangle] = _sheetOf[_sheetOf[triangle]];
-    return triangle;
-  };
+  const int end = static_cast<int>(_sheetOf.size());
+  Poly::DisjointSets joined(end);
   for (const int triangle : QORIPolyMeshTriangleIterator(*face.mesh)) {
     if (!accepts(triangle)) continue;
-    int root = _sheetOf[triangle] = triangle;
-    for (int edge = 0; edge < 3; ++edge) {
-      const int neighbor = bars.GetAcross(triangle, edge).triangle;
-      if (neighbor > triangle || _sheetOf[neighbor] == NoSheet) continue;
-      const auto [low, high] = std::minmax({root, lowest(neighbor)});
-      root = _sheetOf[high] = low;
-    }
+    _sheetOf[triangle] = 0;
+    for (int edge = 0; edge < 3; ++edge)
+      if (const int neighbor = bars.GetAcross(triangle, edge).triangle; _sheetOf[neighbor] != NoSheet)
+        joined.Unite(triangle, neighbor);
   }
 
-  // Going up, the entries of the lower triangles are the numbers of their sheets already.
+  // Going up, the lowest triangle of a sheet has its number already.
   _starts.assign(1, 0);
-  const int end = static_cast<int>(_sheetOf.size());
+  const std::vector<int>& lowest = joined.FindAll();
   for (int triangle = 1; triangle < end; ++triangle) {
-    int& entry = _sheetOf[triangle];
-    if (entry == NoSheet) continue;
-    if (entry == triangle) _starts.push_back(0);
-    entry = entry == triangle ? GetNbSheets() - 1 : _sheetOf[entry];
-    ++_starts[entry];
+    int& sheet = _sheetOf[triangle];
+    if (sheet == NoSheet) continue;
+    if (lowest[triangle] == triangle) _starts.push_back(0);
+    sheet = lowest[triangle] == triangle ? GetNbSheets() - 1 : _sheetOf[lowest[triangle]];
+    ++_starts[sheet];
   }
   std::partial_sum(_starts.begin(), _starts.end(), _starts.begin());
   _triangles.resize(_starts.back());

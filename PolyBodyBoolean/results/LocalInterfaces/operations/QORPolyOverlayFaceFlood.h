@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "PolyDisjointSets.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayTriangleListTable.h"
 #include "PolySet.h"
@@ -39,8 +40,6 @@ class QORPolyOverlayOperatorBodyBuilder::FaceFlood {
   HRESULT SortTrianglesAround(const PolyOverlay::OrientedTriangle& current);
   bool IsConsistent(const PolyOverlay::OrientedTriangle& current, const PolyOverlay::OrientedTriangle& next);
 
-  int FindSeed(int triangle);
-  void Join(int a, int b);
   HRESULT AddPatches();
   HRESULT AddPatch(int seed, const std::vector<int>& next);
 
@@ -51,8 +50,7 @@ class QORPolyOverlayOperatorBodyBuilder::FaceFlood {
   QORPolyOverlayFace* _face = nullptr;
   Poly::Set<const QORPolyCell*> _seams;  ///< its edges that were seams of its texture alone
   std::vector<State> _states;            ///< by triangle
-  /// By triangle: a lower one of its patch; the lowest, the patch's *seed*, has itself.
-  std::vector<int> _lower;
+  Poly::DisjointSets _patches;           ///< of triangles; the lowest of each is its *seed*
   PolyOverlay::PlainBars _plainBars;
   std::vector<bool> _hasTip;  ///< by vertex
 

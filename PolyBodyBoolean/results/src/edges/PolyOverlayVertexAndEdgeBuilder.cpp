@@ -2,8 +2,8 @@
 #include "PolyOverlayVertexAndEdgeBuilder.h"
 
 #include <algorithm>
-#include <numeric>
 
+#include "PolyDisjointSets.h"
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -40,10 +40,10 @@ class TipStar {
   /// Returns true if all triangles hang together.
   bool IsOneFan() {
     Join([this](std::span<const Spoke> bar) {
-      for (const Spoke& spoke : bar) Unite(bar[0].triangle, spoke.triangle);
+      for (const Spoke& spoke : bar) _joined.Unite(bar[0].triangle, spoke.triangle);
     });
     for (std::size_t i = 0; i < _faces.size(); ++i)
-      if (Find(static_cast<int>(i)) != 0) return false;
+      if (_joined.Find(static_cast<int>(i)) != 0) return false;
     return true;
   }
 
@@ -56,12 +56,12 @@ class TipStar {
           return &other != &spoke && (bar.size() == 2 || _faces[other.triangle] == _faces[spoke.triangle]);
         };
         if (std::count_if(bar.begin(), bar.end(), isPartner) == 1)
-          Unite(spoke.triangle, std::find_if(bar.begin(), bar.end(), isPartner)->triangle);
+          _joined.Unite(spoke.triangle, std::find_if(bar.begin(), bar.end(), isPartner)->triangle);
       }
     });
     for (std::size_t i = 0; i < _faces.size(); ++i) {
       const auto first = std::find(_faces.begin(), _faces.end(), _faces[i]) - _faces.begin();
-      if (Find(static_cast<int>(i)) != Find(static_cast<int>(first))) return true;
+      if (_joined.Find(static_cast<int>(i)) != _joined.Find(static_cast<int>(first))) return true;
     }
     return false;
   }
@@ -76,8 +76,7 @@ class TipStar {
   /// Starts with each triangle by itself, and hands the triangles of each bar to `joinAlong`.
   template <class JoinAlong>
   void Join(const JoinAlong& joinAlong) {
-    _parents.clear();
-    for (std::size_t i = 0; i < _faces.size(); ++i) _parents.push_back(static_cast<int>(i));
+    _joined = Poly::DisjointSets(static_cast<int>(_faces.size()));
     std::sort(_spokes.begin(), _spokes.end());
     for (const Spoke* first = _spokes.begin(); first != _spokes.end();) {
       const Spoke* end = first;
@@ -86,17 +85,9 @@ class TipStar {
       first = end;
     }
   }
-  int Find(int triangle) {
-    while (_parents[triangle] != triangle) triangle = _parents[triangle] = _parents[_parents[triangle]];
-    return triangle;
-  }
-  void Unite(int a, int b) {
-    const auto [low, high] = std::minmax({Find(a), Find(b)});
-    _parents[high] = low;
-  }
 
   Poly::SmallVector<QORPolyFace*, 16> _faces;  ///< by triangle
-  Poly::SmallVector<int, 16> _parents;         ///< by triangle
+  Poly::DisjointSets _joined;                  ///< of triangles
   Poly::SmallVector<Spoke, 32> _spokes;
 };
 

@@ -1,7 +1,6 @@
 #include "QORPolyOverlayFaceFlood.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactQueries.h"
@@ -32,8 +31,7 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddFace(QORPolyOverlayFace
       if (WasSeamOfTexture(*edge)) _seams.Insert(edge);
   HRESULT code = ClassifyAll();
   FindPlainBars();
-  _lower.resize(_states.size());
-  std::iota(_lower.begin(), _lower.end(), 0);
+  _patches = Poly::DisjointSets(static_cast<int>(_states.size()));
   for (int triangle = 1; triangle < std::ssize(_states) && SUCCEEDED(code); ++triangle)
     if (_states[triangle].side != 0) code = CrossBars(triangle);
   return FAILED(code) ? code : AddPatches();
@@ -106,7 +104,7 @@ bool QORPolyOverlayOperatorBodyBuilder::FaceFlood::CrossPlainBar(const OrientedT
   if (!IsConsistent(current, next) || !_rules.CanMergeAcrossBar(false, current, {&next, 1}, {})) return false;
 
   _states[next.triangle].handledBars |= 1 << across.edge;
-  Join(current.triangle, next.triangle);
+  _patches.Unite(current.triangle, next.triangle);
   return true;
 }
 
@@ -129,7 +127,7 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::CrossBar(const OrientedTri
   const bool hasSegment = bar && bar->segments;
   if (_kept.size() == 1 && IsConsistent(current, _kept[0]) &&
       _rules.CanMergeAcrossBar(hasSegment, current, _kept, _others)) {
-    Join(current.triangle, _kept[0].triangle);
+    _patches.Unite(current.triangle, _kept[0].triangle);
     return S_OK;
   }
   if (hasSegment) return S_FALSE;
@@ -159,27 +157,18 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::SortTrianglesAround(const 
 
 // ---- patches ----
 
-int QORPolyOverlayOperatorBodyBuilder::FaceFlood::FindSeed(int triangle) {
-  while (_lower[triangle] != triangle) triangle = _lower[triangle] = _lower[_lower[triangle]];
-  return triangle;
-}
-
-void QORPolyOverlayOperatorBodyBuilder::FaceFlood::Join(int a, int b) {
-  const int first = FindSeed(a), second = FindSeed(b);
-  _lower[std::max(first, second)] = std::min(first, second);
-}
-
 HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddPatches() {
   // The triangles of each patch are strung up behind its seed, from the highest down.
+  const std::vector<int>& seeds = _patches.FindAll();
   const int end = static_cast<int>(_states.size());
   std::vector<int> next(end);
   for (int triangle = end - 1; triangle > 0; --triangle)
-    if (const int seed = FindSeed(triangle); seed != triangle)
+    if (const int seed = seeds[triangle]; seed != triangle)
       next[triangle] = std::exchange(next[seed], triangle);
 
   HRESULT code = S_OK;
   for (int seed = 1; seed < end && SUCCEEDED(code); ++seed)
-    if (_states[seed].side != 0 && _lower[seed] == seed) code = AddPatch(seed, next);
+    if (_states[seed].side != 0 && seeds[seed] == seed) code = AddPatch(seed, next);
   return code;
 }
 
