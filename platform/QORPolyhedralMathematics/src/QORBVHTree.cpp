@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstdint>
 
-#include "PolyForEachRange.h"
+#include "PolyIndexLoops.h"
 #include "PolyLargeArray.h"
 #include "QORAssert.h"
 #include "QORSharedPtr.h"
@@ -92,15 +92,12 @@ bool Prepare(std::vector<QORBVHItem>& items, double inflate, Poly::ThreadMode mo
   // Nodes, of which there may be twice as many, have int numbers.
   if (items.size() > INT_MAX / 2) return false;
   std::atomic<bool> good = true;
-  const auto prepare = [&](std::size_t begin, std::size_t end, unsigned) {
-    for (std::size_t i = begin; i < end; ++i) {
-      QORPolyBoxf& box = items[i].box;
-      if (inflate != 0.0) box.Inflate(inflate);
-      for (int axis = 0; axis < 3; ++axis)
-        if (!(box.low[axis] <= box.high[axis] && std::isfinite(box.high[axis] - box.low[axis]))) good = false;
-    }
-  };
-  Poly::ForEachRange(items.size(), Grain, prepare, mode);
+  Poly::ForEachIndex(items.size(), Grain, mode, [&](int i) {
+    QORPolyBoxf& box = items[i].box;
+    if (inflate != 0.0) box.Inflate(inflate);
+    for (int axis = 0; axis < 3; ++axis)
+      if (!(box.low[axis] <= box.high[axis] && std::isfinite(box.high[axis] - box.low[axis]))) good = false;
+  });
   return good;
 }
 
@@ -194,12 +191,10 @@ class QORBVHTreeBuilding {
 
   void FindFaceBoxes() {
     const std::size_t grain = 1 + Grain * _faces.size() / _items.size();
-    const auto find = [this](std::size_t begin, std::size_t end, unsigned) {
-      for (std::size_t i = begin; i < end; ++i)
-        for (int k = 0; k < _faces[i].size.items; ++k)
-          _faces[i].box.AddInside(_items[_faces[i].firstItem + k].box);
-    };
-    Poly::ForEachRange(_faces.size(), grain, find, _mode);
+    Poly::ForEachIndex(_faces.size(), grain, _mode, [this](int i) {
+      for (int k = 0; k < _faces[i].size.items; ++k)
+        _faces[i].box.AddInside(_items[_faces[i].firstItem + k].box);
+    });
   }
 
   /// The node at the top of a place gets its items and its children, which stand side by side.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "PolyIndexLoops.h"
 #include "QORIPolyMeshTriangleIterator.h"
 
 namespace Poly {
@@ -37,13 +38,9 @@ BarTriangles::BarTriangles(std::span<const std::array<int, 3>> corners, int maxV
   const auto isBefore = [](const Side& a, const Side& b) {
     return a.high != b.high ? a.high < b.high : a.triangle < b.triangle;
   };
-  ForEachRange(
-      _start.size() - 2, VerticesPerTask,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t low = begin; low < end; ++low)
-          std::sort(_sides.begin() + _start[low], _sides.begin() + _start[low + 1], isBefore);
-      },
-      mode);
+  ForEachIndex(_start.size() - 2, VerticesPerTask, mode, [&](int low) {
+    std::sort(_sides.begin() + _start[low], _sides.begin() + _start[low + 1], isBefore);
+  });
 }
 
 int BarTriangles::FindMateOfFirst(Sides sides) const {

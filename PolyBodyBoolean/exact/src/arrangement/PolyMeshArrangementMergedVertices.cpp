@@ -38,13 +38,8 @@ void FindEqualPoints(const MeshAccess& mesh, const std::vector<VertexKey>& keys,
 std::vector<QORMathPoint> RoundPoints(const MeshAccess& mesh, const std::vector<VertexKey>& keys,
                                       ThreadMode mode) {
   std::vector<QORMathPoint> positions = LargeArray<QORMathPoint>(keys.size(), mode);
-  ForEachRange(
-      keys.size(), ExactGrain,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t i = begin; i < end; ++i)
-          positions[i] = VertexPoint(mesh, keys[i]).Get().GetApproximation();
-      },
-      mode);
+  ForEachIndex(keys.size(), ExactGrain, mode,
+               [&](int i) { positions[i] = VertexPoint(mesh, keys[i]).Get().GetApproximation(); });
   return positions;
 }
 
@@ -63,13 +58,9 @@ MergedVertices::MergedVertices(const MeshAccess& mesh, std::vector<VertexKey> me
                                          [&](int vertex, const auto& name) { name(placeOf[vertex]); });
   std::vector<int> smallest(count);
   std::iota(smallest.begin(), smallest.end(), 0);
-  ForEachRange(
-      places.size(), ExactGrain,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (int place = static_cast<int>(begin); place < static_cast<int>(end); ++place)
-          if (atPlace[place].size() > 1) FindEqualPoints(mesh, keys, atPlace[place], smallest);
-      },
-      mode);
+  ForEachIndex(places.size(), ExactGrain, mode, [&](int place) {
+    if (atPlace[place].size() > 1) FindEqualPoints(mesh, keys, atPlace[place], smallest);
+  });
 
   std::vector<int> renumbered(count);
   int left = 0;

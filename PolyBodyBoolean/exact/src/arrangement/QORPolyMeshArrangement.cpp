@@ -158,15 +158,11 @@ void QORPolyMeshArrangement::NumberNewPoints(std::vector<Batch>& batches) {
 
   MergedVertices merged(_triangles, std::move(keys), _mode);
   const int firstNew = static_cast<int>(_triangles.points.size());
-  ForEachRange(
-      batches.size(), 16,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t i = begin; i < end; ++i)
-          for (Piece& piece : batches[i].pieces)
-            for (int& corner : piece.corners)
-              if (corner < 0) corner = firstNew + merged.numbers[firstKeys[i] + ~corner];
-      },
-      _mode);
+  ForEachIndex(batches.size(), 16, _mode, [&](int i) {
+    for (Piece& piece : batches[i].pieces)
+      for (int& corner : piece.corners)
+        if (corner < 0) corner = firstNew + merged.numbers[firstKeys[i] + ~corner];
+  });
   _newKeys = std::move(merged.keys);
   _newPositions = std::move(merged.positions);
 }
@@ -175,12 +171,7 @@ void QORPolyMeshArrangement::FillMesh(const ContactGraph& contacts, std::vector<
   const StageTimer timer("QORPolyMeshArrangement::FillMesh", _timing);
   NumberNewPoints(batches);
   const auto forEachBatch = [&](const auto& body) {
-    ForEachRange(
-        batches.size(), 16,
-        [&](std::size_t begin, std::size_t end, unsigned) {
-          for (std::size_t i = begin; i < end; ++i) body(batches[i].pieces);
-        },
-        _mode);
+    ForEachIndex(batches.size(), 16, _mode, [&](int i) { body(batches[i].pieces); });
   };
 
   const int count = _triangles.Size();

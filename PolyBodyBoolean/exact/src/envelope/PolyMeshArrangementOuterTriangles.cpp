@@ -90,19 +90,10 @@ class ExteriorFlood {
 
   /// Returns those of the triangles whose shell may lie outside and was not reached.
   std::vector<int> SelectOpen(std::span<const int> starts) const {
-    std::vector<char> isOpen(starts.size());
-    ForEachRange(
-        starts.size(), 16,
-        [&](std::size_t begin, std::size_t end, unsigned) {
-          for (std::size_t i = begin; i < end; ++i)
-            isOpen[i] = !_propagator.IsShellReached(starts[i]) &&
-                        FindGround(MakeLine(starts[i]), starts[i]).isOutside;
-        },
-        _mode);
-    std::vector<int> open;
-    for (std::size_t i = 0; i < starts.size(); ++i)
-      if (isOpen[i]) open.push_back(starts[i]);
-    return open;
+    return Gather<int>(starts.size(), 16, _mode, [&](int i, std::vector<int>& open) {
+      if (!_propagator.IsShellReached(starts[i]) && FindGround(MakeLine(starts[i]), starts[i]).isOutside)
+        open.push_back(starts[i]);
+    });
   }
 
   struct Ground {

@@ -27,14 +27,6 @@ namespace {
 
 constexpr std::size_t TipsOfBorderPerTask = 256;
 
-template <class Action>
-void ForEachInParallel(const QORPolyBodyOverlay& overlay, std::size_t count, const Action& action) {
-  const auto range = [&](std::size_t first, std::size_t end, unsigned) {
-    for (std::size_t i = first; i < end; ++i) action(i);
-  };
-  Poly::ForEachRange(count, 1, range, overlay.GetThreadMode());
-}
-
 }  // namespace
 
 /// Nodes are ordered as the keys are, and a root is the smallest node of its tree. Several threads may work
@@ -170,8 +162,8 @@ HRESULT PatchCPBMBuilder::Run() {
   Forest forest(_overlay);
   const std::vector<QORPolyOverlayFace*> faces = CollectFaceCells(_overlay);
   std::vector<std::vector<Tip>> tipsOfFace(faces.size());
-  ForEachInParallel(_overlay, faces.size(),
-                    [&](std::size_t i) { JoinAcrossPlainBars(faces[i], forest, tipsOfFace[i]); });
+  Poly::ForEachIndex(faces.size(), 1, _overlay.GetThreadMode(),
+                     [&](int i) { JoinAcrossPlainBars(faces[i], forest, tipsOfFace[i]); });
 
   std::vector<Tip> tips;
   for (const std::vector<Tip>& ofFace : tipsOfFace) tips.insert(tips.end(), ofFace.begin(), ofFace.end());
@@ -181,7 +173,7 @@ HRESULT PatchCPBMBuilder::Run() {
   const std::size_t nbTasks = (tips.size() + TipsOfBorderPerTask - 1) / TipsOfBorderPerTask;
   std::vector<TipPatchQuery> queries(nbTasks, TipPatchQuery(*this, forest));
   std::vector<HRESULT> codes(nbTasks, S_OK);
-  ForEachInParallel(_overlay, nbTasks, [&](std::size_t task) {
+  Poly::ForEachIndex(nbTasks, 1, _overlay.GetThreadMode(), [&](std::size_t task) {
     const std::size_t end = std::min(tips.size(), (task + 1) * TipsOfBorderPerTask);
     for (std::size_t i = task * TipsOfBorderPerTask; i < end && SUCCEEDED(codes[task]); ++i)
       codes[task] = queries[task].Process(tips[i]);
@@ -203,7 +195,7 @@ HRESULT PatchCPBMBuilder::Run() {
 void PatchCPBMBuilder::SpreadFacesOfSeveralPieces() {
   std::vector<QORPolyOverlayFace*> faces = CollectFaceCells(_overlay);
   std::erase_if(faces, [&](QORPolyOverlayFace* face) { return !face->IsUntouched() || !Accepts(face, 0); });
-  ForEachInParallel(_overlay, faces.size(), [&](std::size_t i) {
+  Poly::ForEachIndex(faces.size(), 1, _overlay.GetThreadMode(), [&](int i) {
     PlainBars bars;
     bars.Build(*faces[i]);
     PlainSheets sheets;

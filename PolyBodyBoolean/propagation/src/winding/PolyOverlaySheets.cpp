@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "PolyForEachRange.h"
+#include "PolyIndexLoops.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayWholeFaces.h"
@@ -21,7 +21,7 @@ void OverlaySheets::Build(QORPolyBodyOverlay& overlay, Poly::FunctionRef<bool(Fa
   _first.clear();
   const std::vector<Face*> faces = CollectFaceCells(overlay);
   std::vector<char> isAccepted(faces.size(), true);
-  const auto find = [&](std::size_t i) {
+  Poly::ForEachIndex(faces.size(), 1, mode, [&](int i) {
     Face* const face = faces[i];
     const bool isWhole = face->IsUntouched();
     isAccepted[i] = face->mesh->GetNbTriangles() > 0 && (!isWhole || accepts(face, 0));
@@ -34,11 +34,7 @@ void OverlaySheets::Build(QORPolyBodyOverlay& overlay, Poly::FunctionRef<bool(Fa
     if (isWhole && sheets.GetNbSheets() <= 1 && !(hasToSeeBorders && bars.HasBorderWithoutEdge())) return;
     plainBars[face->id] = std::move(bars);
     _sheets[face->id] = std::move(sheets);
-  };
-  const auto findInRange = [&](std::size_t first, std::size_t end, unsigned) {
-    for (std::size_t i = first; i < end; ++i) find(i);
-  };
-  Poly::ForEachRange(faces.size(), 1, findInRange, mode);
+  });
 
   for (std::size_t i = 0; i < faces.size(); ++i) {
     if (!isAccepted[i]) continue;

@@ -6,7 +6,7 @@
 #include <limits>
 #include <optional>
 
-#include "PolyForEachRange.h"
+#include "PolyIndexLoops.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPredicates.h"
@@ -409,10 +409,8 @@ HRESULT QORPolyOverlayWNPropagator::Store(const SpaceGraph& graph, bool storesVo
     }
   };
   const std::vector<Face*> faces = CollectFaceCells(_overlay);
-  const auto storeInRange = [&](std::size_t first, std::size_t end, unsigned) {
-    for (std::size_t i = first; i < end; ++i)
-      for (const int sheet : sheetsOf[faces[i]->id]) store(faces[i], sheet);
-  };
-  Poly::ForEachRange(faces.size(), 1, storeInRange, _overlay.GetThreadMode());
+  Poly::ForEachIndex(faces.size(), 1, _overlay.GetThreadMode(), [&](int i) {
+    for (const int sheet : sheetsOf[faces[i]->id]) store(faces[i], sheet);
+  });
   return result;
 }
