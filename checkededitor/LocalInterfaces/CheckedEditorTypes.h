@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "PolySortUnique.h"
 #include "QORPolyBodyCheckedEditor.h"
 
 /// Short names that all files of the editor share.
@@ -16,6 +17,7 @@ using Bar = QORPolyBodyCheckedEditor::Bar;
 using PositionOnTriangle = QORPolyBodyCheckedEditor::PositionOnTriangle;
 template <class Element>
 using IteratorPtr = QORPolyBodyCheckedEditor::IteratorPtr<Element>;
+using Poly::SortUnique;
 
 /// The points of a triangle, in its order, and where they lie.
 using Triple = std::array<Point, 3>;
@@ -51,12 +53,6 @@ inline bool Holds(const Triple& points, Point point) { return FindCorner(points,
 inline Triple Sorted(Triple points) {
   std::sort(points.begin(), points.end());
   return points;
-}
-
-template <class Element>
-void SortUnique(std::vector<Element>& elements) {
-  std::sort(elements.begin(), elements.end());
-  elements.erase(std::unique(elements.begin(), elements.end()), elements.end());
 }
 
 /// Returns the ends of the bars, each once, in ascending order.

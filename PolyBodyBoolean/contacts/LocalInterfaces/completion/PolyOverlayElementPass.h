@@ -1,10 +1,10 @@
 #pragma once
 
-#include <algorithm>
 #include <span>
 #include <vector>
 
 #include "PolyForEachRange.h"
+#include "PolySortUnique.h"
 #include "QORPolyBodyOverlay.h"
 
 namespace PolyOverlay {
@@ -32,10 +32,6 @@ void AppendAll(std::vector<Item>& items, const std::vector<Item>& more) {
   items.insert(items.end(), more.begin(), more.end());
 }
 
-template <class Item, class Less = std::less<>>
-void SortUnique(std::vector<Item>& items, Less less = {}) {
-  std::sort(items.begin(), items.end(), less);
-  items.erase(std::unique(items.begin(), items.end()), items.end());
-}
+using Poly::SortUnique;
 
 }  // namespace PolyOverlay

@@ -12,6 +12,7 @@
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayStages.h"
+#include "PolySortUnique.h"
 #include "PolyWeldPoints.h"
 #include "QORAssert.h"
 #include "QORExpRounding.h"
@@ -29,12 +30,6 @@ namespace {
 
 constexpr int FaceCells = 2;
 
-template <class Key>
-void SortKeys(std::vector<Key>& keys) {
-  std::sort(keys.begin(), keys.end());
-  keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
-}
-
 /// Returns the mesh of the triangles that take part in a contact.
 zul::SharedPtr<QORPolyOverlayPermanentMesh> BuildPermanentMesh(
     const QORPolyBodyOverlay& overlay, std::span<const NonTolerantContactInfo> contacts) {
@@ -42,11 +37,11 @@ zul::SharedPtr<QORPolyOverlayPermanentMesh> BuildPermanentMesh(
   triangles.reserve(2 * contacts.size());
   for (const NonTolerantContactInfo& contact : contacts)
     for (const ContactSide& side : contact.sides) triangles.push_back(side.GetTriangle());
-  SortKeys(triangles);
+  Poly::SortUnique(triangles);
   std::vector<Tip> tips(3 * triangles.size());
   for (std::size_t t = 0; t < triangles.size(); ++t)
     Poly::ThrowIfFailed(GetTriangleReferenceTipHandles(overlay, triangles[t], &tips[3 * t]));
-  SortKeys(tips);
+  Poly::SortUnique(tips);
   return zul::SharedPtr<QORPolyOverlayPermanentMesh>::Attach(
       new QORPolyOverlayPermanentMesh(overlay, std::move(triangles), std::move(tips)));
 }
@@ -73,7 +68,7 @@ void TieVerticesAtOnePlace(QORPolyBodyOverlay& overlay, const QORPolyOverlayOper
     tied.emplace_back(places[i], keys[i]);
   }
   if (tied.empty()) return;
-  SortKeys(tied);
+  Poly::SortUnique(tied);
 
   std::vector<QORPolyOverlayTip*> tips;
   for (const auto& [place, key] : tied) tips.push_back(GetOrCreateTip(overlay, key));
