@@ -23,7 +23,7 @@ class QORProgressCallback;
 /// at least those that rounding leaves between faces with points of their own, and puts lids on holes. That
 /// solid may keep vertices closer together than the resolution. The hull also joins solids that lie flush but
 /// for rounding. Solids that have come inside out are turned, each with its cavities. Films in cracks go: they
-/// touch a solid and are no thicker than what rounding explains.
+/// touch a solid and are no thicker than what rounding explains. Textures are lost.
 ///
 /// Sheets beside and on solids stay if the options want them. A bent one is taken for a solid with a hole
 /// only if its border is flat, or if it shows both sides from wherever it is seen and is no mere strip. `Run`
@@ -49,7 +49,7 @@ class QOR_EXPORT QORPolyBodyRepair {
 
   class Status {
    public:
-    /// Returns true if the last run needed its tolerant attempt.
+    /// Returns true if the last run had tried a tolerance when it came to its result.
     bool GlobalTolerantUsed() const { return _globalTolerantUsed; }
     void SetGlobalTolerantUsed(bool used) { _globalTolerantUsed = used; }
 
