@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "PolyDeleteWholeFace.h"
 #include "PolyHWOBentSheets.h"
 #include "PolyHWOCloseBody.h"
 #include "PolyHWOContacts.h"
@@ -189,7 +190,7 @@ class QORPolyBodyRepair::Impl {
     const bool hasSheets = !sheets.faces.empty(), hasHoles = !sheets.isAllElseClosed;
     bool joinsPieces = false;
     if (hasHoles) {
-      TakeAway(sheets.faces, *sewn);
+      for (QORPolyFace* face : sheets.faces) Poly::DeleteWholeFace(*sewn, face);
       if (AddMissingFaces(*sewn, GetNextShare().get(), joinsPieces) == E_ABORT)
         return {{Outcome::Stopped, {}, E_ABORT}};
     }

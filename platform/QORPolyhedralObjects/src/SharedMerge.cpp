@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "BodySurgery.h"
+#include "PolyDeleteWholeFace.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolySurfaceVertex.h"
@@ -88,17 +89,6 @@ void DropIdlePoints(QORPolyBody& body, QORPolyFace& face, QORPolyVertex* vertex)
     body.DeleteFaceVertex(&face, vertex, use.point.get());
     face.GetMesh()->RemoveVertex(place);
   }
-}
-
-/// With the edges and vertices that only this face had.
-void DeleteEmptyFace(QORPolyBody& body, QORPolyFace* face) {
-  const std::vector<QORPolyEdge*> edges(face->GetEdges().begin(), face->GetEdges().end());
-  const std::vector<QORPolyVertex*> vertices(face->GetVertices().begin(), face->GetVertices().end());
-  body.DeleteFace(face);
-  for (QORPolyEdge* edge : edges)
-    if (edge->GetUses().empty()) body.DeleteEdge(edge);
-  for (QORPolyVertex* vertex : vertices)
-    if (vertex->GetPointUses().empty() && vertex->GetEdges().empty()) body.DeleteVertex(vertex);
 }
 
 }  // namespace
@@ -262,6 +252,6 @@ HRESULT SharedMerge::RemoveLeftovers() {
   for (const auto& [body, tag] : _faces)
     if (auto* const face = FindCell<QORPolyFace>(*body, 2, tag);
         face && face->GetMesh()->GetNbTriangles() == 0)
-      DeleteEmptyFace(*body, face);
+      Poly::DeleteWholeFace(*body, face);
   return result;
 }

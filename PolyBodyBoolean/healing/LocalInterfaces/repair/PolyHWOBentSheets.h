@@ -22,7 +22,4 @@ struct BentSheets {
 
 BentSheets FindBentSheets(const QORPolyBody& body);
 
-/// Deletes faces, and the edges and vertices that only they have.
-void TakeAway(const std::vector<QORPolyFace*>& faces, QORPolyBody& body);
-
 }  // namespace Poly::HWO

@@ -99,16 +99,4 @@ BentSheets FindBentSheets(const QORPolyBody& body) {
   return sheets;
 }
 
-void TakeAway(const std::vector<QORPolyFace*>& faces, QORPolyBody& body) {
-  for (QORPolyFace* face : faces) {
-    const std::vector<QORPolyEdge*> edges(face->GetEdges().begin(), face->GetEdges().end());
-    const std::vector<QORPolyVertex*> vertices(face->GetVertices().begin(), face->GetVertices().end());
-    body.DeleteFace(face);
-    for (QORPolyEdge* edge : edges)
-      if (edge->GetUses().empty()) body.DeleteEdge(edge);
-    for (QORPolyVertex* vertex : vertices)
-      if (vertex->GetPointUses().empty() && vertex->GetEdges().empty()) body.DeleteVertex(vertex);
-  }
-}
-
 }  // namespace Poly::HWO
