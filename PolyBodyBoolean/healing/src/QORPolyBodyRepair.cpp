@@ -201,6 +201,7 @@ class QORPolyBodyRepair::Impl {
     // Where a gap stays open, pieces of its sides would be left beside the lids.
     if (hasHoles) way.options.SetKeepExternal(Skin, false);
     way.options.SetFillTheHoles(hasHoles);
+    way.options.SetVolumesRatio(VolumeOfFilm, /*connexityGroup=*/true);
     way.options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
     way.options.SetContactMode(HealingOptions::ContactExactConformity);
     way.options.SetOverlayingTolerance(0);  // in place of the resolution

@@ -1531,6 +1531,11 @@ TEST(Repair, DropsFilmsButSparesPinsThatTouchASolid) {
     ASSERT_TRUE(solids);
     EXPECT_EQ(solids->GetNbVolumes(), nbSolids) << width;
   }
+  // Where nothing was sewn, there are no films, and the shim is a solid.
+  const Soup shim = Box({1000, 1000, 500}, {1001, 1000.005, 501});
+  const BodyPtr closed = Repair(*MakeBody(Together({Cube(0, 0, 0, 1000), shim})), hull);
+  ASSERT_TRUE(closed);
+  EXPECT_EQ(closed->GetNbVolumes(), 2);
 }
 
 /// The side of a disc slants inwards to a top with half as many corners. Its slits stay open, so a bottom

@@ -35,8 +35,8 @@ bool IsHealingChangeActive(const QORPolyBodyOverlay& overlay, PolyOverlay::HWOLe
 /// How far the points of a body may be off, as a share of its size: many files give six digits, and those
 /// that hold floats at least seven.
 inline constexpr double RoundingOfFiles = 1e-5, RoundingOfFloats = 1e-7;
-/// Films that are left in cracks are a smaller share of the solid that they touch, and no thicker than
-/// rounding explains.
+/// Films that are left in sewn cracks are a smaller share of the solid that they touch, and no thicker than
+/// rounding explains. With this very ratio of volumes, healing removes them, and no other solid.
 inline constexpr double VolumeOfFilm = 1e-9;
 /// How far a computed point may be off, as a share of its largest coordinate.
 inline constexpr double RoundingOfDoubles = 1e-15;

@@ -90,12 +90,10 @@ HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) 
   const double tolerance = options.GetOverlayingTolerance();
   VolumesFilterOperator filter(overlay, volumeMap);
   filter.SetMinVolume(std::max(tolerance * tolerance * tolerance, options.GetMinSpacePartitionValue()));
-  const bool mayRemoveSolids = options.GetVolumesRatio() > 0;
-  if (mayRemoveSolids)
-    filter.SetVolumesRatio(options.GetVolumesRatio(), !options.HasVolumesConnexityGroup());
-  else
-    filter.SetVolumesRatio(VolumeOfFilm, /*singleCluster=*/false,
-                           std::max(tolerance, RoundingOfFiles * overlay.GetBox().GetDiagonal().Norm()));
+  const bool removesOnlyFilms = options.GetVolumesRatio() == VolumeOfFilm;
+  const double thickestFilm = std::max(tolerance, RoundingOfFiles * overlay.GetBox().GetDiagonal().Norm());
+  filter.SetVolumesRatio(options.GetVolumesRatio(), !options.HasVolumesConnexityGroup(),
+                         removesOnlyFilms ? thickestFilm : VolumesFilterOperator::Unbounded);
   filter.SetMinAcceptedThickness(options.GetSolidInternalMinThicknessSpacePartition());
   // Where sides of several solids lie in one slanted plane, rounding leaves films between them.
   if (options.DoAllSpacePartitionAsVolume()) filter.SetFilmThickness(GetBoxScale(overlay));
@@ -105,7 +103,7 @@ HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) 
   filter.SetFilter([](const std::vector<int>& windingNumbers) { return windingNumbers[0] > 0; });
   const HRESULT code = filter.Run();
   const bool hasLostSolid =
-      mayRemoveSolids && filter.GetLargestRemoved() > std::pow(GetLeastDetail(overlay), 3);
+      !removesOnlyFilms && filter.GetLargestRemoved() > std::pow(GetLeastDetail(overlay), 3);
   return FAILED(code) ? code : hasLostSolid ? S_FALSE : S_OK;
 }
 
